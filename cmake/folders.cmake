@@ -1,0 +1,75 @@
+# What a folder holds, told by the names of its files:
+#   *_test.cpp   tests, together one program with GoogleTest
+#   *_fuzz.cpp   fuzz targets, one program each; tests replay corpus/<name>/
+#   the rest     the library or program of the folder's name
+
+option(QUORVANE_FUZZ "build the fuzz targets with libFuzzer (needs clang)" OFF)
+option(QUORVANE_BENCHMARKS "build the benchmarks (needs Google Benchmark)" OFF)
+
+add_compile_options(-Wall -Wextra)
+
+if(BUILD_TESTING)
+    include(GoogleTest)
+    set(INSTALL_GTEST OFF)
+    # Built from its sources, so that the sanitizers and the 32-bit build see it too.
+    add_subdirectory(/usr/src/googletest googletest EXCLUDE_FROM_ALL SYSTEM)
+endif()
+
+# quorvane_library(<name> [USES <libraries>...] [EXCEPT <files>...])
+function(quorvane_library name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;EXCEPT")
+    quorvane_sources(sources ${arg_EXCEPT})
+    add_library(${name} STATIC ${sources})
+    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${name} PUBLIC ${arg_USES} Threads::Threads)
+    quorvane_tests(${name})
+endfunction()
+
+# quorvane_program(<name> [USES <libraries>...] [EXCEPT <files>...])
+# All but main.cpp is also the library <name>_parts, which its tests use.
+function(quorvane_program name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;EXCEPT")
+    quorvane_sources(sources main.cpp ${arg_EXCEPT})
+    if(sources)
+        add_library(${name}_parts STATIC ${sources})
+        target_include_directories(${name}_parts PUBLIC ${CMAKE_SOURCE_DIR})
+        target_link_libraries(${name}_parts PUBLIC ${arg_USES} Threads::Threads)
+        quorvane_tests(${name}_parts)
+        set(arg_USES ${name}_parts)
+    endif()
+    add_executable(${name} main.cpp)
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${name} PRIVATE ${arg_USES} Threads::Threads)
+endfunction()
+
+# The sources of this folder that are neither tests nor fuzz targets nor among the given names.
+function(quorvane_sources out)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp)
+    list(FILTER sources EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
+    list(REMOVE_ITEM sources ${ARGN})
+    set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+function(quorvane_tests library)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS *_test.cpp)
+    if(tests)
+        add_executable(${library}_test ${tests})
+        target_link_libraries(${library}_test PRIVATE ${library} GTest::gmock GTest::gtest_main)
+        gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+    file(GLOB_RECURSE targets CONFIGURE_DEPENDS *_fuzz.cpp)
+    foreach(source ${targets})
+        get_filename_component(target ${source} NAME_WE)
+        add_executable(${target} ${source})
+        target_link_libraries(${target} PRIVATE ${library})
+        if(QUORVANE_FUZZ)
+            target_link_options(${target} PRIVATE -fsanitize=fuzzer)
+        else()
+            target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/replay_corpus.cpp)
+            add_test(NAME ${target} COMMAND ${target} ${CMAKE_CURRENT_SOURCE_DIR}/corpus/${target})
+        endif()
+    endforeach()
+endfunction()

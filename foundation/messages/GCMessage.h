@@ -1,0 +1,103 @@
+// Writes and reads binary attribute messages without building a chain: GCMessage appends attributes to a
+// buffer, GCIMessage finds them in place in received bytes.
+#pragma once
+
+#include <cstdarg>
+#include <cstddef>
+#include <cstdint>
+
+#include "foundation/lists/kvlist.h"
+#include "foundation/messages/message.h"
+
+using gc_id_t = uint32_t;
+
+// A growing buffer: the caller's at first, the heap's once that is full.
+class GCRawMessage {
+public:
+    GCRawMessage(void* buffer, size_t size);  // without a buffer: `size` bytes of the heap, or 1024
+    virtual ~GCRawMessage();
+    GCRawMessage(const GCRawMessage&) = delete;
+    GCRawMessage& operator=(const GCRawMessage&) = delete;
+
+    char* get_buffer() const { return buffer; }
+    size_t get_size() const { return offset; }
+    void put(int c);  // these three expect the room that check_size made
+    void put_int(int i);
+    void put(const void* data, int size);
+    int check_size(size_t n);
+    int realloc_buffer(size_t n);
+
+protected:
+    char* buffer;
+    char* usr_buffer;
+    size_t offset = 0;
+    size_t bsize;
+};
+
+// Each add_ gives the message's size, or 0 when there was no room and nothing was written.
+class GCMessage : public GCRawMessage {
+public:
+    GCMessage(unsigned msgId, void* buffer, size_t size);
+
+    size_t add_int_attrib(gc_id_t id, long value);
+    size_t add_string_attrib(gc_id_t id, const char* value);
+    size_t add_string_attrib_with_length(gc_id_t id, const char* value, int length);
+    size_t add_binary_attrib(gc_id_t id, const void* data, int len);
+    size_t add_kvlist_attrib(gc_id_t id, const TKVList* list);
+};
+
+struct gc_attr_t {
+    int type;     // msg_attr_type_t, or -1
+    gc_id_t id;
+    size_t size;  // an integer's value; a length, which for a bstring counts its own two bytes
+    union gc_attr_value_t {
+        ulong64_t lval;
+        const char* data;  // into the buffer; for a bstring at its length
+    } value;
+};
+
+// The buffer must outlive the reader. Of attributes with the same id the first on the wire counts. A getter
+// that finds no fitting attribute reports it through error() and returns below 0; is_present() and the dup_
+// members report nothing. `size` with all bits set means: as many attributes as the count byte says; for bytes
+// from outside always give the real size.
+class GCIMessage {
+public:
+    GCIMessage(const void* data, size_t size);
+    GCIMessage(const GCIMessage&) = delete;
+    GCIMessage& operator=(const GCIMessage&) = delete;
+
+    int get_id() const { return msgid; }
+    int is_error() const { return iserror; }
+    const gc_attr_t* get_attr(gc_id_t id) const;
+    bool is_present(gc_id_t id) const;
+    bool is_present(gc_id_t id, int type) const;
+
+    int get_attr_type(gc_id_t id, int* type);
+    int get_int(gc_id_t id, int* value);
+    int get_int(gc_id_t id, long* value);
+    int get_long(gc_id_t id, ulong64_t* value);
+    int get_bstring(gc_id_t id, const char** data);
+    int get_binary(gc_id_t id, const char** data);
+    int get_binary(gc_id_t id, void* dst, size_t dstsize);
+    int get_string(gc_id_t id, char* str, int size);
+    char* dup_string(gc_id_t id, const char* dflt = nullptr);
+    char* dup_binary(gc_id_t id);
+    TKVList* dup_kvlist(gc_id_t id);
+
+    void error(const char* fmt, ...) __attribute__((format(printf, 2, 3)));
+
+protected:
+    virtual void error(va_list args, const char* fmt);  // to standard error
+
+private:
+    int unpack(const void* buffer, size_t real_length);
+    const gc_attr_t* find_attr(gc_id_t id) const;
+
+    int msgid = 0;
+    gc_attr_t cache[256];  // attributes 0 to 255 at their id
+    gc_attr_t list[256];   // the others, in wire order
+    int count = 0;         // of `list`
+    const char* data;
+    size_t size;
+    int iserror = 0;
+};
