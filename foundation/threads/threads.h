@@ -27,8 +27,8 @@ using TGMutexAttr = _TGMutexAttr;
 
 int g_thread_create(TGThreadFunction func, void* arg, TGThreadDescriptor* tid, void* stack, size_t stack_size,
                     long priority, int flags);
-int g_thread_start_ex(TGThreadFunction func, void* arg, TGThreadDescriptor* tid, void* stack, size_t stack_size,
-                      long priority);
+int g_thread_start_ex(TGThreadFunction func, void* arg, TGThreadDescriptor* tid, void* stack,
+                      size_t stack_size, long priority);
 int g_thread_start(TGThreadFunction func, void* arg, TGThreadDescriptor* tid);
 int g_thread_join(TGThreadDescriptor tid);
 int g_thread_cancel(TGThreadDescriptor tid);
@@ -102,26 +102,7 @@ public:
     static void* svc_run(void* args);
 };
 
-constexpr unsigned g_wait_forever = 0xFFFFFFFF;
-
-class GEvent {
-public:
-    GEvent(bool bSet, bool bManualReset);
-    ~GEvent();
-    GEvent(const GEvent&) = delete;
-    GEvent& operator=(const GEvent&) = delete;
-
-    void SetEvent();                   // wakes every waiter, or just one of an auto-reset event
-    void ResetEvent();
-    int WaitEvent(unsigned nTimeout);  // milliseconds or g_wait_forever; 0 signalled, -1 time-out
-
-private:
-    bool m_bManualReset;
-    bool m_bEventSet;
-    pthread_cond_t m_pthrCondVar;
-    pthread_mutex_t m_pthrMutex;
-};
-
+// Not recursive: a thread that locks it twice blocks itself.
 class CGMutex {
 public:
     CGMutex();
@@ -132,8 +113,8 @@ public:
     int lock();
     int unlock();
 
-protected:
-    friend class GSafeMemoryPool;
+private:
+    friend class GEvent;
     TGMutex m_lock;
 };
 
@@ -162,6 +143,26 @@ public:
 
 private:
     T& m_sync_object;
+};
+
+constexpr unsigned g_wait_forever = 0xFFFFFFFF;
+
+class GEvent {
+public:
+    GEvent(bool bSet, bool bManualReset);
+    ~GEvent();
+    GEvent(const GEvent&) = delete;
+    GEvent& operator=(const GEvent&) = delete;
+
+    void SetEvent();  // wakes every waiter, or just one of an auto-reset event
+    void ResetEvent();
+    int WaitEvent(unsigned nTimeout);  // milliseconds or g_wait_forever; 0 signalled, -1 time-out
+
+private:
+    bool m_bManualReset;
+    bool m_bEventSet;
+    pthread_cond_t m_pthrCondVar;
+    CGMutex m_pthrMutex;
 };
 
 struct _G_UUID;  // text/uuid.h
