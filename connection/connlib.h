@@ -1,0 +1,342 @@
+// The connection library: event-driven connections, servers and timers.
+//
+// A thread starts an instance with ConnStartupEx, opens connections with a callback each, and calls ConnPoll
+// in a loop; everything that happens reaches the callbacks from there. Nothing here throws or blocks, but for
+// the calls that say so.
+//
+//     ConnStartup(0, 0, nullptr);
+//     CONN_CREATE info{};
+//     info.protoid = CONN_PROTO_SIMPLE;
+//     CONN_ADDRESS port;
+//     ConnInitPortAddress(&port, 7000);
+//     CONN_HANDLE* server;
+//     ConnCreateServer(&info, on_event, &port, 0, &server);
+//     while (ConnPoll(CONN_POLL_ALL, 1000, nullptr) < 1000) {}
+//     ConnCleanup(nullptr);
+//
+// The other public headers, all included here: addresses, framing protocols, properties, options, the older
+// socket-style calls, and the asynchronous name resolver.
+#pragma once
+
+#include <sys/select.h>
+
+#include <cstddef>
+#include <cstdint>
+
+#include "connection/addresses.h"
+#include "connection/locks.h"
+#include "connection/options.h"
+#include "connection/properties.h"
+#include "connection/protocols.h"
+#include "connection/resolver.h"
+#include "connection/results.h"
+#include "connection/sockets.h"
+
+class KVListFilter;
+struct kv_list;
+struct xkv_list_tag;
+
+// ---- handles --------------------------------------------------------------------------------------------
+
+// A handle is a number carried in a pointer: never dereference it. A connection's is its descriptor, so one
+// that is kept beyond its connection's end may come to name a newer one. A timer's tells generations apart.
+struct _CONN_HANDLE {
+    int dummy;
+};
+struct _CONN_HTIMER {
+    int dummy;
+};
+struct _CONN_INSTANCE {
+    int dummy;
+};
+using CONN_HANDLE = _CONN_HANDLE;
+using CONN_HTIMER = _CONN_HTIMER;
+using CONN_INSTANCE = _CONN_INSTANCE;
+
+// ---- events ---------------------------------------------------------------------------------------------
+
+// In the order in which a connection lives: 0 always comes first, inside the call that creates the
+// connection, before that call returns the handle; a server's new connections come with 0 and 1, each on a
+// handle of its own. A failed connection (8) stays until the application closes it. After ConnClose(handle,
+// 0) nothing more comes.
+enum : int {
+    CONN_EVENT_OPENED = 0,
+    CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
+    CONN_EVENT_CONNECTED = 2,  // address: the local and the remote one
+    CONN_EVENT_INPUT = 3,      // data, size: bytes of a stream without framing, or a datagram from `address`
+    CONN_EVENT_REQUEST = 4,    // data: the conn_queue that holds the messages which have arrived
+    CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
+    CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
+    CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
+    CONN_EVENT_SEND_DONE = 9,      // data: the context of a finished send, size: its result
+    CONN_EVENT_CLOSED = 10,        // a close that waited for its output, or followed a failure, is complete
+    CONN_EVENT_TIMER = 12,         // id: the timer's handle
+    CONN_EVENT_TIME_CHANGED = 13,  // of the instance; timeStamp: by how many milliseconds the clock jumped
+    CONN_EVENT_SEND_TIMEOUT = 16,  // the oldest output has waited for longer than the send time-out
+    CONN_EVENT_SECURITY_UPGRADED = 17,
+    CONN_EVENT_WRITABLE = 18,  // a wrapped descriptor can be written
+
+    // Between the layers of a connection; 102 and 103 reach the application as 1 and 2.
+    CONN_EVENT_SC_ACCEPTING = 100,
+    CONN_EVENT_SC_CONNECTING = 101,
+    CONN_EVENT_SC_ACCEPTED = 102,
+    CONN_EVENT_SC_CONNECTED = 103,
+
+    CONN_EVENT_APP_DELAYED = 104,  // of the instance; timeStamp: for how many milliseconds nobody polled
+};
+
+// What a callback receives, valid during the call only. Fields that an event doesn't use are zero.
+struct _CONN_EVENT {
+    int event;
+    CONN_HANDLE* handle;  // -1 for timers, 0 for events of the instance
+    int id;               // of a timer
+    int64_t timeStamp;    // milliseconds since 1970
+    void* cookie;         // from the creation record or ConnSetupConnection
+    uint64_t arg;         // likewise
+    const CONN_ADDRESS* address;
+    const void* data;
+    int size;
+    void* app_proc;
+    void* conn_port;
+    int timer_expired;
+};
+using CONN_EVENT = _CONN_EVENT;
+using CONN_EVENT_PROC = int (*)(CONN_EVENT*);
+
+struct PORT_ERROR_INFO {
+    int perr;                  // result code
+    int err;                   // the system's error number, or a second result code
+    const CONN_ADDRESS* addr;  // whom it concerns, if known
+};
+
+// ---- creation -------------------------------------------------------------------------------------------
+
+// Says how to start the library, or how to make a connection, a server or a timer. Clear it before filling
+// it.
+struct _CONN_CREATE {
+    const char* name;        // of a timer in traces, of a file, of a server in its hello reply
+    int flags;               // threading mode | CONN_ASYNC and connect time-out | CONN_TIMER_...
+    int protoid;             // start: CONN_PROVIDER_...; connections: CONN_PROTO_...
+    void* cookie;            // given back with each event
+    uint64_t arg;            // likewise
+    void* init_ex;           // start: the instance to join; socket-style connections: their _CONN_HANDLERS
+    void* proto;             // the application's own protocol table, with CONN_PROTO_EXT
+    void* proto_params;      // start: a _CONN_ARGS; connections: an XKVList of properties
+    void* app_proc;          // the library's own
+    int conn_threaded_mode;  // the library's own
+    void* reserved;
+};
+using CONN_CREATE = _CONN_CREATE;
+
+// The command line of the program, where the start looks for -conn-provider and -conn-use-proxy.
+struct _CONN_ARGS {
+    int argc;
+    char** argv;
+};
+
+enum ConnStartMode : int {
+    CONN_SINGLE_THREADED = 0,  // one thread uses the instance, and no lock costs it anything
+    CONN_MULTI_THREADED = 1,   // any thread that joins it may use it
+    CONN_JOIN = 2,             // the calling thread joins the multi-threaded instance in init_ex
+    CONN_NETWORK_THREAD =
+        4,  // a thread of the library does the network's work; callbacks stay on the poller's
+};
+
+enum ConnProvider : int {
+    CONN_PROVIDER_DEFAULT = 0,
+    CONN_PROVIDER_SELECT = 1,
+    CONN_PROVIDER_POLL = 2,
+    CONN_PROVIDER_EPOLL = 7,
+};
+
+constexpr int CONN_ASYNC = 1;  // connect without blocking; event 2 or 8 tells how it went
+constexpr int conn_connect_timeout(int milliseconds) {
+    return (milliseconds & 0x1FFFFF) << 10;
+}
+
+constexpr int CONN_TIMER_FIXED_RATE = 1;   // periodic: due a period after it was due
+constexpr int CONN_TIMER_FIXED_DELAY = 2;  // periodic: due a period after it ran
+constexpr int CONN_TIMER_BACKGROUND = 4;   // runs once, when a poll finds nothing else to do
+constexpr int CONN_TIMER_QUIET = 0x10;     // traced at the higher level only
+
+extern "C" {
+
+// ---- start and end --------------------------------------------------------------------------------------
+
+// Starts an instance for the calling thread; `info` and `proc` (events 13 and 104) may be null.
+int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_INSTANCE** result);
+int ConnStartup(int provider, int mode, CONN_INSTANCE* base);
+int ConnCleanup(const void* reserved);     // closes all connections; a joined thread closes those of all
+int ConnShutDown();                        // every poll answers 1025 from now on
+void ConnDLLCleanup();                     // the process is ending: network threads stop
+int ConnGetInstance(CONN_INSTANCE** out);  // the thread's, else the process's
+void ConnSetLockHook(void (*pre)(), void (*post)());  // called around every blocking wait
+
+// ---- connections ----------------------------------------------------------------------------------------
+
+// Each returns 0 and the handle, or a result from 1000 on and leaves `out` alone. `proc` gets all events.
+int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
+                  const CONN_ADDRESS* local, CONN_HANDLE** out);
+int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote, CONN_HANDLE** out);
+// A busy port is no failure: the server tries again every rebind delay.
+int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
+                     CONN_HANDLE** out);
+// Watches the application's own descriptor (type 1), which the application goes on reading and closes itself.
+int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
+                         CONN_HANDLE** out);
+
+// Takes a copy of the bytes and sends them, framed by the connection's protocol, with the next poll.
+int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const CONN_ADDRESS* to);
+// Writes one message to many connections, and frames it once for all. A connection that refuses it keeps none
+// of the others from getting it; the result is the first refusal, or 0.
+int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsigned long size);
+
+// Flags 0: at once, dropping unsent output. Others: once the output has left (result 2), 2 also stops
+// reading.
+int ConnClose(CONN_HANDLE* handle, int flags);
+int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
+
+int ConnIsValidConnection(CONN_HANDLE* handle);  // 0, or 1024
+int ConnGetAddress(CONN_HANDLE* handle, CONN_ADDRESS* local, CONN_ADDRESS* remote);
+int ConnSetupConnection(CONN_HANDLE* handle, unsigned long id,
+                        void* cookie);  // arg and cookie of later events
+// When `id` is the connection's arg: its cookie, and nobody else touches the connection until it is released.
+int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie);
+int ConnReleaseConnection(CONN_HANDLE* handle);
+// Starts TLS on an open connection; `flags` not 0: as its server. `data` goes out first, in the clear from a
+// server, protected from a client.
+int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, const void* data,
+                        unsigned long size);
+
+// ---- timers ---------------------------------------------------------------------------------------------
+
+int ConnCreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out);
+// Its events come through the connection, with the connection's handle and cookie, and end with it.
+int ConnCreateConnectionTimer(CONN_HANDLE* handle, int milliseconds, int id, CONN_HTIMER** out);
+// Sets the handle to null. While another thread runs the timer's procedure, waits for its end, so that what
+// the procedure uses may be freed next.
+int ConnDeleteTimer(CONN_HTIMER** timer);
+
+void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data);  // once; from 0 down: 2 seconds
+int TimerDelete(void* timer);
+
+// ---- control and events ---------------------------------------------------------------------------------
+
+int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);       // as ConnIoCtl
+int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);                // to the connection's callback
+int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
+int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing
+int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr,
+                     int* oerr);  // event 8 as a line of text
+
+KVListFilter* ConnGetTKVListPrintFilter();
+int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);
+
+int ConnProviderByName(const char* name);
+int ConnProtoByName(const char* name);
+const char* commonlib_get_version_info();
+const char* commonlib_get_ossiran_version_info();  // of the security module; null while none is loaded
+}
+
+int ConnCreateFile(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_HANDLE** out);  // not supported: fails
+const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char* dflt);
+
+// ---- polling --------------------------------------------------------------------------------------------
+
+enum ConnPollMode : int {
+    CONN_POLL_CONNECTION = 0x1,  // events of the connections asked for
+    CONN_POLL_EVENTS = 0x10,     // events of all connections
+    CONN_POLL_TIMERS = 0x80,
+    CONN_POLL_ALL = 0x790,  // what programs pass
+};
+
+// Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks.
+// 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
+extern "C" int ConnPoll(int mode, int timeout, int* nRequests);
+int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout,
+              int* nRequests);                                      // until this connection had an event
+int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests);  // with the select provider only
+int ConnPollConnection(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);
+
+// ---- control commands -----------------------------------------------------------------------------------
+
+int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size);
+
+// Commands travel from the top layer of a connection down until one answers; 1022: none does.
+enum ConnCommand : int {
+    PORT_SET_LOW_WATER = 4,     // int
+    PORT_GET_LOW_WATER = 5,     // int
+    PORT_SET_HIGH_WATER = 6,    // int: bytes of waiting output that raise event 7; 0: never
+    PORT_GET_HIGH_WATER = 7,    // int
+    PORT_GET_OUTPUT_SIZE = 10,  // int: bytes of waiting output
+    PORT_GET_STATE = 11,        // int: a PORT_STATE
+    PORT_GET_HELD = 12,         // int: always 0
+    PORT_GET_ERROR = 13,        // int: the socket's pending error
+    PORT_UNREGISTER = 14,       // lets go of a wrapped descriptor
+    PORT_RESOLVED = 15,
+    PORT_GET_SOCKPORT = 20,  // int: the local port
+    PORT_CHECK_EXPIRATION = 21,
+    PORT_WITHDRAW = 23,
+
+    PROTOCOL_CONFIGURE = 2001,  // XKVList*
+    PROTOCOL_ADDP_TIMER = 2002,
+    PROTOCOL_ADDP_XOFF = 2003,  // int: seconds
+    PROTOCOL_ADDP_XON = 2004,
+    PROTOCOL_GET_LAYER = 2005,
+
+    CONNLIB_GET_PARENT = 3001,       // int: the handle of the server that accepted the connection, or -1
+    CONNLIB_SET_PROTOCOL = 3002,     // protocol*
+    CONNLIB_SET_INPUT_QUEUE = 3003,  // conn_queue*
+    CONNLIB_SET_REQUEST_HANDLER = 3004,
+    CONNLIB_SET_INPUT_HANDLER = 3005,
+    CONNLIB_SET_EXCEPTION_HANDLER = 3006,
+    GET_NREAD = 3008,  // int: whether messages wait
+    CONNLIB_SET_NEW_HANDLER = 3009,
+    CONNLIB_CONNECT_TIMEOUT = 3010,
+    CONNLIB_FIND_NO_LOCK = 3011,   // connection*
+    CONNLIB_FIND_AND_LOCK = 3012,  // connection*
+    CONNLIB_UNLOCK = 3013,
+    CONNLIB_DISPATCH_EVENT = 3014,  // CONN_EVENT
+    CONNLIB_LOCAL_TIMER = 3015,
+    CONNLIB_IS_VALID = 3017,
+    CONNLIB_PRINT = 3018,     // with handle -1: every connection and the counters
+    CONNLIB_INIT_DNS = 3019,  // any handle: opens the asynchronous resolver
+    CONNLIB_RESOLVED = 3020,
+    CONNLIB_COUNT_ERROR = 3021,
+    CONNLIB_GET_STATISTICS = 3022,  // CONNLIB_STATISTICS, any handle
+    CONNLIB_REBIND = 3023,
+    CONNLIB_SET_TOS = 3024,  // int
+
+    CONN_SC_CONFIGURE = 5000,
+};
+
+enum PORT_STATE : int {
+    PORT_STATE_UNKNOWN = 0,
+    PORT_STATE_LISTEN,
+    PORT_STATE_ACCEPTING,
+    PORT_STATE_CONNECTING,
+    PORT_STATE_HANDSHAKE,
+    PORT_STATE_CONNECTED,
+    PORT_STATE_ERROR,
+    PORT_STATE_CLOSING,
+    PORT_STATE_CLOSE_PENDING,
+    PORT_STATE_CLOSED,
+};
+
+struct CONNLIB_STATISTICS {
+    int64_t app_delayed;   // events 104
+    int64_t time_changed;  // events 13
+    int64_t timers_created;
+    int64_t timers_deleted;
+    int64_t invalid_timers;  // deletions of timers that were gone
+    int64_t created;         // connections made and destroyed, whatever became of them
+    int64_t deleted;
+    int64_t accepted;
+    int64_t connected;
+    int64_t exceptions;
+    int64_t closed;
+    int64_t errors;  // error lines
+};
+
+extern int conn_global_exit;                 // set by ConnDLLCleanup
+extern int conn_threaded_fast_poll_enabled;  // 1 before the start: network threads trade CPU time for latency
