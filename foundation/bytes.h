@@ -84,6 +84,7 @@ public:
     size_t left() const { return static_cast<size_t>(end_ - at_); }
     size_t size() const { return static_cast<size_t>(at_ - begin_); }  // bytes written so far
     bool failed() const { return failed_; }
+    void fail() { failed_ = true; }  // for a caller whose value the layout can't carry
 
 private:
     void number(uint64_t value, size_t bytes) {

@@ -2,8 +2,8 @@
 // repeat; a lookup takes the first pair that fits. A list owns its pairs, a pair its key and value.
 #pragma once
 
-#include <cstddef>
 #include <cwchar>
+#include <memory>
 
 enum TKVType : int {
     KVTypeIncorrect = -1,
@@ -50,6 +50,11 @@ using TKVList = kv_list;
 
 TKVList* TKVListCreate();
 int TKVListFree(TKVList* list);  // 1, or -1 for none
+struct KVListDeleter {
+    void operator()(TKVList* list) const { TKVListFree(list); }
+};
+using KVListOwner = std::unique_ptr<TKVList, KVListDeleter>;
+
 int kv_list_free(TKVList* list);  // 0, or -1 for none
 int TKVListDeleteAll(TKVList* list);
 int TKVListFreePair(TKVPair* pair);  // one that is in no list
@@ -100,9 +105,7 @@ TKVList* TKVListListValue(const TKVPair* pair);
 wchar_t* TKVListUnicodeValue(const TKVPair* pair);
 int TKVListBinaryLength(const TKVPair* pair);
 
-// The one-line text form: ("key"="text","n"=5,"list"=("a"=1)). The writer is exact, the reader takes what it can.
+// The one-line text form: ("key"="text","n"=5,"list"=("a"=1)). The writer is exact, the reader takes what it
+// can.
 char* TKVListToString(const TKVList* list);  // the caller frees it
 TKVList* TKVListFromString(const char* str);
-
-// 0 for "true", "t", "on", "yes", "y", "1"; 1 for their opposites; -1 for anything else.
-int TKVListGetBooleanU(const char* value);

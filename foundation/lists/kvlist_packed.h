@@ -11,7 +11,7 @@ constexpr int max_list_depth = 64;  // of every reader of nested lists, packed o
 int TKVListPackedSize(const TKVList* list);
 // The caller frees the block. Nothing for no list, a key above 65535 bytes or more than 65535 pairs.
 char* TKVListPack(const TKVList* list, int* len_returned);
-char* pack_kv_list(const TKVList* list);  // nothing above 65535 bytes, too
+char* pack_kv_list(const TKVList* list);                                 // nothing above 65535 bytes, too
 int pack_kv_list_to_buf(const TKVList* list, char* buffer, int buflen);  // bytes written, or 0
 
 // Nothing for malformed bytes. No read passes the given length.
@@ -23,7 +23,8 @@ char* kv_update_packed_data(const void* data1, size_t available1, const void* da
 char* kv_merge_packed_data(const void* data1, size_t available1, const void* data2, size_t available2);
 
 // Receives a list pair by pair. A result other than 0 ends the walk and is its result. Keys and texts come
-// with their lengths and without a closing zero. A nested list comes packed, or, with the length -1, as a TKVList.
+// with their lengths and without a closing zero. A nested list comes packed, or, with the length -1, as a
+// TKVList.
 class KVListProcessor {
 public:
     virtual int OnListBegin(int nodes) = 0;  // -1: some, not counted
@@ -47,4 +48,4 @@ enum : int {
 };
 
 int KVListProcessData(const void* buffer, int size, KVListProcessor* processor);
-int KVListProcessKVList(TKVList* list, KVListProcessor* processor);  // moves the list's scan cursor
+int KVListProcessKVList(const TKVList* list, KVListProcessor* processor);

@@ -2,14 +2,11 @@
 // buffer, GCIMessage finds them in place in received bytes.
 #pragma once
 
+#include <bitset>
 #include <cstdarg>
 #include <cstddef>
-#include <cstdint>
 
-#include "foundation/lists/kvlist.h"
-#include "foundation/messages/message.h"
-
-using gc_id_t = uint32_t;
+#include "foundation/messages/attribute.h"
 
 // A growing buffer: the caller's at first, the heap's once that is full.
 class GCRawMessage {
@@ -44,22 +41,15 @@ public:
     size_t add_string_attrib_with_length(gc_id_t id, const char* value, int length);
     size_t add_binary_attrib(gc_id_t id, const void* data, int len);
     size_t add_kvlist_attrib(gc_id_t id, const TKVList* list);
-};
 
-struct gc_attr_t {
-    int type;     // msg_attr_type_t, or -1
-    gc_id_t id;
-    size_t size;  // an integer's value; a length, which for a bstring counts its own two bytes
-    union gc_attr_value_t {
-        ulong64_t lval;
-        const char* data;  // into the buffer; for a bstring at its length
-    } value;
+private:
+    size_t add(const gc_attr_t& attribute);
 };
 
 // The buffer must outlive the reader. Of attributes with the same id the first on the wire counts. A getter
 // that finds no fitting attribute reports it through error() and returns below 0; is_present() and the dup_
-// members report nothing. `size` with all bits set means: as many attributes as the count byte says; for bytes
-// from outside always give the real size.
+// members report nothing. `size` with all bits set means: as many attributes as the count byte says; for
+// bytes from outside always give the real size.
 class GCIMessage {
 public:
     GCIMessage(const void* data, size_t size);
@@ -79,7 +69,7 @@ public:
     int get_bstring(gc_id_t id, const char** data);
     int get_binary(gc_id_t id, const char** data);
     int get_binary(gc_id_t id, void* dst, size_t dstsize);
-    int get_string(gc_id_t id, char* str, int size);
+    int get_string(gc_id_t id, char* str, int size);  // an empty text leaves `str` as it was
     char* dup_string(gc_id_t id, const char* dflt = nullptr);
     char* dup_binary(gc_id_t id);
     TKVList* dup_kvlist(gc_id_t id);
@@ -90,14 +80,19 @@ protected:
     virtual void error(va_list args, const char* fmt);  // to standard error
 
 private:
-    int unpack(const void* buffer, size_t real_length);
-    const gc_attr_t* find_attr(gc_id_t id) const;
+    void unpack();
+    void keep(const gc_attr_t& attribute);
+    // 0 and the attribute when it has the type (-1: any) and the caller a place for it. Else what is wrong,
+    // reported.
+    int want(const gc_attr_t*& found, gc_id_t id, const char* member, const char* param, const void* place,
+             int type, int or_type = -1);
 
     int msgid = 0;
-    gc_attr_t cache[256];  // attributes 0 to 255 at their id
-    gc_attr_t list[256];   // the others, in wire order
-    int count = 0;         // of `list`
-    const char* data;
+    std::bitset<256> present;  // which entries of `cache` hold something; the others are never touched
+    gc_attr_t cache[256];      // attributes 0 to 255 at their id
+    gc_attr_t list[256];       // the others, in wire order
+    int count = 0;             // of `list`
+    const void* data;
     size_t size;
     int iserror = 0;
 };
