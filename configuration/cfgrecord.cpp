@@ -3,6 +3,12 @@
 #include <array>
 #include <cstddef>
 
+constexpr Attribute attributes[attribute_count] = {
+#define ATTRIBUTE(id, name, syntax, role, target) {id, #name, syntax, Role::role, target},
+#include "configuration/model/attributes.def"
+#undef ATTRIBUTE
+};
+
 namespace {
 
 template <class T>
@@ -51,7 +57,7 @@ constexpr unsigned slot_of(unsigned id) {
 }
 
 constexpr auto places = [] {
-    std::array<std::array<const Record*, slot_count>, 4> places{};
+    std::array<std::array<const Record*, slot_count>, 5> places{};
     for (const Record& record : records)
         places[static_cast<int>(record.family)][slot_of(record.id)] = &record;
     return places;

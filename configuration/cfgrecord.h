@@ -35,6 +35,26 @@ enum class Held : unsigned char {
     entries,  // as the entries at the end of an access-control list
 };
 
+// What a field does to another one. The numbers are the dictionary's.
+enum class Role : unsigned char {
+    none = 0,
+    added = 2,  // these three in deltas
+    changed = 4,
+    deleted = 8,
+    counts = 16,
+};
+
+struct Attribute {
+    unsigned short id;
+    const char* name;
+    unsigned short syntax;
+    Role role;
+    unsigned short target;  // the attribute that it does this to
+};
+
+inline constexpr int attribute_count = 514;
+extern const Attribute attributes[attribute_count];  // attribute 1 comes first
+
 struct Field {
     const char* name;
     const char* wire_name;     // under which it travels
@@ -69,15 +89,36 @@ struct Field {
     constexpr Field& always_named() { return is_always_named = true, *this; }
 };
 
-enum class Family : unsigned char { object, delta, brief, structure };
+enum class Family : unsigned char {
+    object,
+    delta,
+    brief,
+    structure,
+    structure_delta,  // of the group part and of the agent part, numbered like those
+};
 
 struct Record {
     Family family;
-    unsigned short id;  // within the family; deltas of structures bear the structure's id
+    unsigned short id;  // within the family
     const char* name;   // in the dictionary; objects, deltas and briefs also travel under it
     unsigned size;
     std::span<const Field> fields;
 };
+
+// In bytes; 0 for texts and key-value lists, which have no fixed one.
+constexpr std::size_t size_of(const Type& type) {
+    switch (type.kind) {
+        case Kind::integer:
+            return sizeof(int);
+        case Kind::signed_word:
+        case Kind::word:
+            return sizeof(long);
+        case Kind::record:
+            return type.record->size;
+        default:
+            return 0;
+    }
+}
 
 // Every record's place in `records`.
 enum RecordPlace {
