@@ -1,0 +1,69 @@
+// One log record and its packed form, the payload of a hub message of type 1101.
+#pragma once
+
+#include <cstddef>
+
+#include "foundation/lists/kvlist.h"
+#include "foundation/messages/GCMessage.h"
+
+enum TLogPriority : int {
+    LOG_MSG_NONE = 0,
+    LOG_MSG_DEBUG = 1,
+    LOG_MSG_INFORMATION = 2,  // "trace"
+    LOG_MSG_INTERACTION = 3,
+    LOG_MSG_ERROR = 4,        // "standard"
+    LOG_MSG_ALARM = 5,
+};
+
+enum TLogDataFormat : int { LOG_DATA_FMT_HEX = 1, LOG_DATA_FMT_ATTRIBUTES = 2 };
+
+constexpr int log_bad_argument = 29;  // the result for bytes, records and handles that are none
+constexpr int log_text_size = 10001;
+
+// The packed form numbers the fields by their place here, `length` being 0. Not all of them travel.
+struct TLogMessage {
+    int length;
+    long timeGenerated;  // seconds since 1970
+    long timeWritten;
+    int priority;      // TLogPriority
+    int priorityMask;  // 1 << (priority - 1)
+    int ID;            // of the event
+    int category;
+    int origin;
+    int appType;
+    int appDBID;
+    char _hostname[256];
+    char appname[256];
+    char hostname[256];
+    char _appname[256];
+    char header[256];
+    char text[log_text_size];
+    const char* format;
+    int datalen;
+    char* data;   // attached data, from malloc when unpacked
+    int dataFmt;  // TLogDataFormat
+    int usec;     // of timeGenerated
+    void* parameters;
+    int is_external;  // 1: it came from elsewhere
+};
+
+int logPackLogMessage2(const TLogMessage* record, GCMessage* writer);  // the packed length, below 0 on failure
+int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size);  // 0, or log_bad_argument
+int logNetFreeMessageData(TLogMessage* record);  // what unpacking attached
+
+// The names and values of an attached attribute block.
+struct TLogAttributes {
+    int count;
+    struct {
+        const char* name;
+        const char* value;
+    } attributes[1];  // `count` of them
+};
+int logParseAttributes(const void* data, int size, TLogAttributes** attributes);
+int logDeleteAttributes2(TLogAttributes* attributes);
+
+// The hubs that a network log goes to. Nothing without a primary host or when both DBIDs are equal.
+using TLogCluster = TKVList;
+TLogCluster* logCreateClusterEx(const char* primaryHost, int primaryPort, unsigned long primaryDBID,
+                                const char* primaryName, const char* backupHost, int backupPort,
+                                unsigned long backupDBID, const char* backupName);

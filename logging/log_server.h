@@ -1,0 +1,48 @@
+// A program's log: numbered events, whose texts and levels stand in catalogues, and debug text, written to the
+// outputs that section "log" of the application's options names. Any thread may log. An event below the level
+// asked for costs one look-up.
+#pragma once
+
+#include <cstdarg>
+
+#include "configuration/cfglib.h"
+#include "foundation/containers/GServerT.h"
+#include "logging/log_record.h"
+
+class TLogServer;
+using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones are recognised, not followed
+
+// 0, or log_bad_argument for a handle that is none.
+int logMessage(TLogServerHandle handle, int id, ...);
+int logSetSegmentHeader(TLogServerHandle handle, const char* text);  // no handle: of every log
+
+// Whether the catalogues' entry for the event takes the same kinds of argument as this format. Whoever receives an
+// id with a format and arguments from elsewhere asks before logging the event.
+bool logFormatFits(int id, const char* format);
+
+class CGLogServer : public GTServer<TLogServerHandle, int> {
+public:
+    CGLogServer() = default;
+    ~CGLogServer() override;
+
+    // Opens the log with the application's name, type and options, its message file and the lowest versions that
+    // the common message file and this one must have. 0 on success.
+    long open(const _CfgApplication* application, const TLogCluster* cluster, const char* messageFile,
+              const char* commonVersion, const char* appVersion);
+    long configure(const _CfgApplication* application, const TLogCluster* cluster);
+    long reconfigure(const _CfgDeltaApplication* delta);
+
+    TLogServerHandle do_connect() override;
+    int do_disconnect() override;
+
+    // Without an open log these print to standard output.
+    virtual long printfV(const char* format, va_list args);
+    virtual long printf(const char* format, ...);
+    virtual long messageV(int id, va_list args);
+    virtual long message(int id, ...);
+    virtual long message_dataV(int id, int length, const void* data, int dataFormat, va_list args);
+    virtual long message_data(int id, int length, const void* data, int dataFormat, ...);
+};
+
+int log_multithreaded();
+const char* loglib_get_version_info();

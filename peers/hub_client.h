@@ -1,0 +1,41 @@
+// A client's connection to the hub, and the pair of a primary and a backup hub for whoever must get through.
+// A connection belongs to the thread that opened it; received forms are valid only during the callback.
+#pragma once
+
+#include <memory>
+
+#include "peers/hub_message.h"
+
+enum TQVOpenMode : int { QV_OPENMODE_SYNC = 0, QV_OPENMODE_ASYNC = 1 };
+
+using qvMessageCallback = void (*)(_TQVMessage* form);
+
+// Connects and registers. In synchronous mode waits for the connection (5 s) and then for the confirmation (2 s);
+// the handle comes back even without one, since a backup hub closes at once though its port is taken. -1: nobody
+// answers.
+int qvOpenServer(const char* host, int port, qvMessageCallback callback, TQVOpenMode mode);
+int qvSendMessage(int handle, const _TQVMessage* form);  // 0, or -1 when it can't be queued
+int qvCloseServer(int handle);
+
+class TQVBaseConsumer {
+public:
+    virtual ~TQVBaseConsumer() = default;
+    virtual void OnMessage(_TQVMessage* form) = 0;
+};
+
+// Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every 10 seconds.
+// It runs in the connection-library instance of the thread that made it.
+class QVServerPair {
+public:
+    // `servers` as logCreateClusterEx makes it; the consumer may be absent.
+    QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer);
+    ~QVServerPair();
+
+    bool is_registered() const;         // a hub has confirmed this client
+    int send(const _TQVMessage* form);  // 0, or -1 while no hub has
+    size_t unsent() const;              // bytes that wait for the network
+
+private:
+    class Cluster;
+    std::unique_ptr<Cluster> cluster_;
+};
