@@ -11,7 +11,7 @@ enum TLogPriority : int {
     LOG_MSG_DEBUG = 1,
     LOG_MSG_INFORMATION = 2,  // "trace"
     LOG_MSG_INTERACTION = 3,
-    LOG_MSG_ERROR = 4,        // "standard"
+    LOG_MSG_ERROR = 4,  // "standard"
     LOG_MSG_ALARM = 5,
 };
 
@@ -47,9 +47,10 @@ struct TLogMessage {
     int is_external;  // 1: it came from elsewhere
 };
 
-int logPackLogMessage2(const TLogMessage* record, GCMessage* writer);  // the packed length, below 0 on failure
+int logPackLogMessage2(const TLogMessage* record,
+                       GCMessage* writer);  // the packed length, below 0 on failure
 int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size);  // 0, or log_bad_argument
-int logNetFreeMessageData(TLogMessage* record);  // what unpacking attached
+int logNetFreeMessageData(TLogMessage* record);                                 // what unpacking attached
 
 // The names and values of an attached attribute block.
 struct TLogAttributes {

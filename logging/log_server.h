@@ -1,6 +1,6 @@
-// A program's log: numbered events, whose texts and levels stand in catalogues, and debug text, written to the
-// outputs that section "log" of the application's options names. Any thread may log. An event below the level
-// asked for costs one look-up.
+// A program's log: numbered events, whose texts and levels stand in catalogues, and debug text, written to
+// the outputs that section "log" of the application's options names. Any thread may log. An event below the
+// level asked for costs one look-up.
 #pragma once
 
 #include <cstdarg>
@@ -16,8 +16,8 @@ using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones
 int logMessage(TLogServerHandle handle, int id, ...);
 int logSetSegmentHeader(TLogServerHandle handle, const char* text);  // no handle: of every log
 
-// Whether the catalogues' entry for the event takes the same kinds of argument as this format. Whoever receives an
-// id with a format and arguments from elsewhere asks before logging the event.
+// Whether the catalogues' entry for the event takes the same kinds of argument as this format. Whoever
+// receives an id with a format and arguments from elsewhere asks before logging the event.
 bool logFormatFits(int id, const char* format);
 
 class CGLogServer : public GTServer<TLogServerHandle, int> {
@@ -25,8 +25,8 @@ public:
     CGLogServer() = default;
     ~CGLogServer() override;
 
-    // Opens the log with the application's name, type and options, its message file and the lowest versions that
-    // the common message file and this one must have. 0 on success.
+    // Opens the log with the application's name, type and options, its message file and the lowest versions
+    // that the common message file and this one must have. 0 on success.
     long open(const _CfgApplication* application, const TLogCluster* cluster, const char* messageFile,
               const char* commonVersion, const char* appVersion);
     long configure(const _CfgApplication* application, const TLogCluster* cluster);

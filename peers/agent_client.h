@@ -1,5 +1,5 @@
-// The client of Stavik, the agent that watches over the applications of a host: it learns our status, asks for the
-// run mode, and gets signs of life from the threads that registered.
+// The client of Stavik, the agent that watches over the applications of a host: it learns our status, asks
+// for the run mode, and gets signs of life from the threads that registered.
 #pragma once
 
 #include "configuration/cfglib.h"
@@ -28,14 +28,15 @@ enum TAppRunMode : int {
 
 using SVKRunModeCallback = int (*)(int newmode);
 
-// Opens the link to the agent on this host, on the calling thread, whose connection library then serves it. Waits
-// up to 2 s; 1 when connected, else 0: a missing or lost link is tried again every `checkInterval` seconds.
-// Ports below 2000 mean that there is no agent.
+// Opens the link to the agent on this host, on the calling thread, whose connection library then serves it.
+// Waits up to 2 s; 1 when connected, else 0: a missing or lost link is tried again every `checkInterval`
+// seconds. Ports below 2000 mean that there is no agent.
 int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInterval, TAppRunMode runMode,
                      TAppLiveStatus status, SVKRunModeCallback callback, int reserved);
 int Close_SVKLayer();  // tells the agent that the application ends in order
 
-int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status);  // 0, or -1 while there is no link; it is told later
+int SVKLayer_AppLiveStatusChanged(
+    TAppLiveStatus status);  // 0, or -1 while there is no link; it is told later
 int SVKLayer_ChangePort(const char* hostName, int port, int reserved);
 
 struct _ThreadRegistrationParams_T {

@@ -24,7 +24,9 @@ void CGClusterServer::update(const TGClusterServerDef& def) {
     reset_attempts();
 }
 
-void CGClusterServer::reset_attempts() { attempts_left_ = std::max(def_.Attempts, 1); }
+void CGClusterServer::reset_attempts() {
+    attempts_left_ = std::max(def_.Attempts, 1);
+}
 
 CGClusterServer* CGClusterPolicy::next_server(const CGCluster& cluster) {
     if (cluster.has_connected_server()) return nullptr;
@@ -39,7 +41,8 @@ CGClusterServer* CGClusterPolicy::next_server(const CGCluster& cluster) {
     }
     // Along the chain; where it ends or comes back to itself, through all members in order.
     std::set<CGClusterServer*> seen;
-    for (; candidate && seen.insert(candidate).second; candidate = cluster.find_server(candidate->get_backup_dbid()))
+    for (; candidate && seen.insert(candidate).second;
+         candidate = cluster.find_server(candidate->get_backup_dbid()))
         if (candidate->get_attempts_left() > 0) return candidate;
     for (candidate = first; candidate; candidate = cluster.get_next_server(candidate))
         if (candidate->get_attempts_left() > 0) return candidate;
@@ -104,7 +107,8 @@ int CGCluster::add_server(std::unique_ptr<CGClusterServer> server) {
 }
 
 int CGCluster::remove_server(unsigned long dbid) {
-    auto found = std::find_if(servers_.begin(), servers_.end(), [&](auto& server) { return server->get_dbid() == dbid; });
+    auto found = std::find_if(servers_.begin(), servers_.end(),
+                              [&](auto& server) { return server->get_dbid() == dbid; });
     if (found == servers_.end()) return -1;
     if ((*found)->get_conn_state() != GSTL_CONNSTATE_DISCONNECTED) on_disconnect(found->get());
     unregister_server(found->get());
@@ -114,7 +118,9 @@ int CGCluster::remove_server(unsigned long dbid) {
     return 0;
 }
 
-CGClusterServer* CGCluster::get_first_server() const { return servers_.empty() ? nullptr : servers_[0].get(); }
+CGClusterServer* CGCluster::get_first_server() const {
+    return servers_.empty() ? nullptr : servers_[0].get();
+}
 
 CGClusterServer* CGCluster::get_next_server(const CGClusterServer* server) const {
     for (size_t i = 0; i + 1 < servers_.size(); i++)
@@ -130,7 +136,8 @@ CGClusterServer* CGCluster::find_server(unsigned long dbid) const {
 
 CGClusterServer* CGCluster::server_with_socket(long socket) const {
     for (auto& server : servers_)
-        if (server->get_conn_state() != GSTL_CONNSTATE_DISCONNECTED && server->get_socket() == socket) return server.get();
+        if (server->get_conn_state() != GSTL_CONNSTATE_DISCONNECTED && server->get_socket() == socket)
+            return server.get();
     return nullptr;
 }
 
@@ -162,8 +169,8 @@ CGCluster* CGClusterManager::get_cluster_by_socket(long socket) const {
     return nullptr;
 }
 
-CGCluster* CGClusterManager::create_cluster(CGClusterPolicy* policy, TClusterType type, int server_type, int id,
-                                            CGClusterFactory* factory) {
+CGCluster* CGClusterManager::create_cluster(CGClusterPolicy* policy, TClusterType type, int server_type,
+                                            int id, CGClusterFactory* factory) {
     if (!factory || exist_cluster(id)) return nullptr;
     auto cluster = factory->make_cluster(policy, type, server_type);
     return cluster ? clusters_.emplace_back(id, std::move(cluster)).second.get() : nullptr;
@@ -176,8 +183,9 @@ static void add_chain(CGCluster& cluster, const CGClusterDescriptor& descriptor,
         if (cluster.add_server(factory.make_server(*def)) != 0) return;
 }
 
-CGCluster* CGClusterManager::create_cluster(CGClusterPolicy* policy, TClusterType type, int server_type, int id,
-                                            const CGClusterDescriptor* descriptor, CGClusterFactory* factory) {
+CGCluster* CGClusterManager::create_cluster(CGClusterPolicy* policy, TClusterType type, int server_type,
+                                            int id, const CGClusterDescriptor* descriptor,
+                                            CGClusterFactory* factory) {
     CGCluster* cluster = descriptor ? create_cluster(policy, type, server_type, id, factory) : nullptr;
     if (cluster && descriptor->get_first_server())
         add_chain(*cluster, *descriptor, descriptor->get_first_server()->DBID, *factory);
@@ -196,7 +204,8 @@ int CGClusterManager::update_cluster(const CGClusterDescriptor& descriptor, CGCl
         if (!server) continue;
 
         const bool was_connected = cluster->has_connected_server();
-        for (CGClusterServer* backup; (backup = cluster->find_server(server->get_backup_dbid())) && backup != server;) {
+        for (CGClusterServer* backup;
+             (backup = cluster->find_server(server->get_backup_dbid())) && backup != server;) {
             // The rest of the chain hangs on the one that goes.
             TGClusterServerDef shortened = *first;
             shortened.BackupDBID = backup->get_backup_dbid();

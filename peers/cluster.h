@@ -1,8 +1,9 @@
 // Groups of redundant servers, of which one is to be connected: the members, the rule that picks the next one
 // to try, and the process's clusters by id. A member knows how to connect itself; the cluster knows when.
 //
-// The life of a connection: connect() picks a member; its connect() starts or makes the connection and reports
-// the outcome, at once or later, through handle_connection_confirmation() or handle_exception() with its socket.
+// The life of a connection: connect() picks a member; its connect() starts or makes the connection and
+// reports the outcome, at once or later, through handle_connection_confirmation() or handle_exception() with
+// its socket.
 #pragma once
 
 #include <memory>
@@ -11,8 +12,16 @@
 
 enum TClusterType : int { GSTL_TYPE_PRIMARY_BACKUP = 1 };
 enum TGServerRole : int { GSTL_ROLE_PRIMARY = 1, GSTL_ROLE_WARM = 3 };
-enum TGConnState : int { GSTL_CONNSTATE_DISCONNECTED = 0, GSTL_CONNSTATE_PENDING = 1, GSTL_CONNSTATE_CONNECTED = 2 };
-enum TGClusterState : int { GSTL_CSTATE_CONNECTED = 0, GSTL_CSTATE_PENDING = 1, GSTL_CSTATE_DISCONNECTED = 2 };
+enum TGConnState : int {
+    GSTL_CONNSTATE_DISCONNECTED = 0,
+    GSTL_CONNSTATE_PENDING = 1,
+    GSTL_CONNSTATE_CONNECTED = 2
+};
+enum TGClusterState : int {
+    GSTL_CSTATE_CONNECTED = 0,
+    GSTL_CSTATE_PENDING = 1,
+    GSTL_CSTATE_DISCONNECTED = 2
+};
 enum TGConnectionMode : int { GC_CONN_SYNC = 0, GC_CONN_ASYNC = 1 };
 
 struct TGClusterServerDef {
@@ -82,8 +91,8 @@ private:
 
 class CGCluster;
 
-// Picks the member to connect: the primary first, then along the chain of backups and round again, passing over
-// members without attempts left. Nobody while a member is connected or when all attempts are used up.
+// Picks the member to connect: the primary first, then along the chain of backups and round again, passing
+// over members without attempts left. Nobody while a member is connected or when all attempts are used up.
 class CGClusterPolicy {
 public:
     virtual ~CGClusterPolicy() = default;
@@ -142,14 +151,15 @@ private:
 class CGClusterFactory {
 public:
     virtual ~CGClusterFactory() = default;
-    virtual std::unique_ptr<CGCluster> make_cluster(CGClusterPolicy* policy, TClusterType type, int server_type) {
+    virtual std::unique_ptr<CGCluster> make_cluster(CGClusterPolicy* policy, TClusterType type,
+                                                    int server_type) {
         return std::make_unique<CGCluster>(policy, type, server_type);
     }
     virtual std::unique_ptr<CGClusterServer> make_server(const TGClusterServerDef& def) = 0;
 };
 
-// The clusters of the main thread. Sockets of different clusters may be equal: they are searched in the order of
-// creation, so whoever holds a cluster calls that instead.
+// The clusters of the main thread. Sockets of different clusters may be equal: they are searched in the order
+// of creation, so whoever holds a cluster calls that instead.
 class CGClusterManager {
 public:
     static CGClusterManager* instance();
@@ -165,8 +175,9 @@ public:
                               const CGClusterDescriptor* descriptor, CGClusterFactory* factory);
     void remove_cluster(int id);
 
-    // Gives the cluster that holds the descriptor's first server the members that the descriptor tells, keeping
-    // that server's connection. -1 when there is no such cluster or no member could be connected again.
+    // Gives the cluster that holds the descriptor's first server the members that the descriptor tells,
+    // keeping that server's connection. -1 when there is no such cluster or no member could be connected
+    // again.
     int update_cluster(const CGClusterDescriptor& descriptor, CGClusterFactory* factory);
 
     int handle_connection_confirmation(long socket);  // 0 when no cluster has the socket

@@ -6,8 +6,8 @@
 
 namespace {
 
-std::string tried;             // the DBIDs that were connected, in order
-std::string reachable;         // the DBIDs whose servers answer
+std::string tried;      // the DBIDs that were connected, in order
+std::string reachable;  // the DBIDs whose servers answer
 
 // Reports its outcome from inside connect(), as synchronous connections do.
 struct Server : CGClusterServer {

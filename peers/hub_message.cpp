@@ -26,7 +26,9 @@ void qvFreeMessage(_TQVMessage* form) {
 // An absent number counts as 0.
 static int number(const message* msg, int id) {
     const attrib* attribute = msg_find_attrib(msg, id);
-    return attribute && attribute->attr_type == attr_int ? static_cast<int>(attribute->_attr_value_union._attr_int_value) : 0;
+    return attribute && attribute->attr_type == attr_int
+               ? static_cast<int>(attribute->_attr_value_union._attr_int_value)
+               : 0;
 }
 
 static bool is_binary(const attrib* attribute) {
@@ -84,8 +86,10 @@ int QVMessage2msg(const _TQVMessage* form, message* msg) {
     const _TQVMessageKey& key = form->msgKey;
     msg_add_int_attrib(msg, QVATTR_KEY_FLAGS, key.iFlags);
     if (key.iFlags & QVKEY_INT) msg_add_int_attrib(msg, QVATTR_KEY_INT, key.iKeyValue);
-    if (key.iFlags & QVKEY_ULONG) msg_add_int_attrib(msg, QVATTR_KEY_ULONG, static_cast<int32_t>(key.ulKeyValue));
-    if (key.iFlags & QVKEY_TEXT && key.szKeyValue) msg_add_string_attrib(msg, QVATTR_KEY_TEXT, key.szKeyValue);
+    if (key.iFlags & QVKEY_ULONG)
+        msg_add_int_attrib(msg, QVATTR_KEY_ULONG, static_cast<int32_t>(key.ulKeyValue));
+    if (key.iFlags & QVKEY_TEXT && key.szKeyValue)
+        msg_add_string_attrib(msg, QVATTR_KEY_TEXT, key.szKeyValue);
     if (form->pkvlKey) msg_add_kvlist(msg, QVATTR_KEY_LIST, form->pkvlKey);
     msg_add_int_attrib(msg, QVATTR_TIME_GENERATED, form->timeGenerated);
     msg_add_int_attrib(msg, QVATTR_SUBSCRIBED_TYPE, form->mtSubscrType);
@@ -102,4 +106,6 @@ int qvGetProtocolVersion(const _TQVMessage* form) {
     return tells ? form->msgKey.iKeyValue : 0;
 }
 
-const char* gmessagelib_get_version_info() { return "8.5.100.01"; }
+const char* gmessagelib_get_version_info() {
+    return "8.5.100.01";
+}

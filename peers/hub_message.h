@@ -1,5 +1,5 @@
-// One message of the hub's protocol in the form in which clients and the server hold it, and its translation to
-// and from the binary attribute message that travels.
+// One message of the hub's protocol in the form in which clients and the server hold it, and its translation
+// to and from the binary attribute message that travels.
 #pragma once
 
 #include "foundation/lists/kvlist.h"

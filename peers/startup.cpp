@@ -14,9 +14,8 @@ struct {
     const char* word;
     TGStartupParseResult result;
 } const decisions[] = {
-    {"-version", CMDLPR_VERSION},      {"-v", CMDLPR_VERSION},
-    {"-h", CMDLPR_ERROR},              {"-help", CMDLPR_ERROR},
-    {"-service", CMDLPR_NTSERIVICE},   {"-sstart", CMDLPR_NTSSELFSTART},
+    {"-version", CMDLPR_VERSION},   {"-v", CMDLPR_VERSION},          {"-h", CMDLPR_ERROR},
+    {"-help", CMDLPR_ERROR},        {"-service", CMDLPR_NTSERIVICE}, {"-sstart", CMDLPR_NTSSELFSTART},
     {"-sstop", CMDLPR_NTSSELFSTOP},
 };
 
@@ -66,16 +65,23 @@ void parse(int argc, char** argv) {
 
 }  // namespace
 
-const _TGStartupInfo& g_startup_info() { return startup_info; }
+const _TGStartupInfo& g_startup_info() {
+    return startup_info;
+}
 
 int g_startup(int, int, int argc, char** argv) {
     parse(argc, argv);
     switch (startup_info.ParseResult) {
         case CMDLPR_ERROR:
         case CMDLPR_START:
-        case CMDLPR_NTSERIVICE: return g_run_app(argc, argv, &startup_info);
-        default: g_print_version(); return 0;
+        case CMDLPR_NTSERIVICE:
+            return g_run_app(argc, argv, &startup_info);
+        default:
+            g_print_version();
+            return 0;
     }
 }
 
-void g_shutdown() { g_shutdown_app(); }
+void g_shutdown() {
+    g_shutdown_app();
+}

@@ -3,7 +3,8 @@
 //   -host HOST -port PORT -app NAME [-lmspath FOLDER]      run against the configuration service at HOST:PORT
 //   -version | -v | -h | -help | -service | -sstart | -sstop
 //
-// In any order and letter case; the first word of the second line decides. Other options belong to the libraries.
+// In any order and letter case; the first word of the second line decides. Other options belong to the
+// libraries.
 #pragma once
 
 enum TGStartupParseResult : int {

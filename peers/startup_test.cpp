@@ -10,8 +10,12 @@ namespace {
 int versions_printed;
 }
 
-int g_run_app(int, char**, _TGStartupInfo* info) { return 100 + info->ParseResult; }
-void g_print_version() { versions_printed++; }
+int g_run_app(int, char**, _TGStartupInfo* info) {
+    return 100 + info->ParseResult;
+}
+void g_print_version() {
+    versions_printed++;
+}
 void g_shutdown_app() {}
 
 extern "C" int logprintfL(const char* format, ...) {
@@ -21,7 +25,9 @@ extern "C" int logprintfL(const char* format, ...) {
     va_end(args);
     return written;
 }
-extern "C" int logMessageL(int, ...) { return 0; }
+extern "C" int logMessageL(int, ...) {
+    return 0;
+}
 
 namespace {
 
