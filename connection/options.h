@@ -2,6 +2,8 @@
 // variables and by the application's options.
 #pragma once
 
+#include <atomic>
+
 struct kv_list;
 
 // ---- where settings come from -----------------------------------------------------------------------------
@@ -65,17 +67,18 @@ enum ConnTraceFlag : unsigned {
     CONN_TRACE_TIMER = 0x10000000,
     CONN_TRACE_PORTS = 0x80000000,  // all of ports
 };
-extern unsigned conn_trace_flags;
-extern int conn_debug_open, conn_debug_select, conn_debug_timers, conn_debug_write, conn_debug_security,
-    conn_debug_api;
-extern int conn_gdns_enabled;
-extern int warning_timers_processing_timeout_msec, maximum_timers_processing_timeout_msec;
-extern bool break_timers_processing_loop, extended_timers_processing_enabled;
-extern int conn_request_throttle_limit;
-extern int conn_param_max_select_tout;
+// Written by conn_set_environment and conn_configure while every thread reads them.
+extern std::atomic<unsigned> conn_trace_flags;
+extern std::atomic<int> conn_debug_open, conn_debug_select, conn_debug_timers, conn_debug_write,
+    conn_debug_security, conn_debug_api;
+extern std::atomic<int> conn_gdns_enabled;
+extern std::atomic<int> warning_timers_processing_timeout_msec, maximum_timers_processing_timeout_msec;
+extern std::atomic<int> break_timers_processing_loop, extended_timers_processing_enabled;  // 0 or 1
+extern std::atomic<int> conn_request_throttle_limit;
+extern std::atomic<int> conn_param_max_select_tout;  // milliseconds; -1: no limit
 
-// ---- the last failure that a socket-style handler was called for, one record a thread
-// ----------------------
+// ---- the last failure that a socket-style handler was called for, a record for each thread
+// -----------------
 
 struct conn_thread_data {
     int m_conn_errno;

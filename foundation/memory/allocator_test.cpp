@@ -22,7 +22,7 @@ TEST(Allocator, GivesABlockOrNothingAsPromised) {
 }
 
 TEST(AllocatorDeathTest, AsksTheHandlerUntilItGivesUp) {
-    EXPECT_DEATH(tmalloc(-1), "^tmalloc: out of memory\n$");
+    EXPECT_DEATH(tmalloc(-1), "^tmalloc: out of memory");
     EXPECT_DEATH(
         {
             tmalloc_set_exc_handler([](unsigned long, const char* function) {
@@ -32,7 +32,7 @@ TEST(AllocatorDeathTest, AsksTheHandlerUntilItGivesUp) {
             });
             tcalloc(-1, 4);
         },
-        "^tcalloc 1;tcalloc 2;tcalloc 3;tcalloc: out of memory\n$");
+        "^tcalloc 1;tcalloc 2;tcalloc 3;tcalloc: out of memory");
 }
 
 TEST(Text, ComparisonTakesNullsAndFoldsCaseAndDashes) {

@@ -1,0 +1,85 @@
+#include "connection/framing/frame_parser.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+std::optional<Frame> FrameParser::next(ByteReader& input) {
+    if (handed_out_) {
+        std::vector<uint8_t>().swap(message_);  // an idle connection keeps no buffer
+        handed_out_ = false;
+    }
+    while (fault_ == FrameFault::none && input.left()) {
+        if (!packet_left_) {
+            if (!collect_head(input, 4)) break;
+            if (control_packets_ && head_[0] == 'p' && head_[1] == '2') {
+                if (!collect_head(input, control_packet_size)) break;
+                head_size_ = 0;
+                return Frame{true, head_};
+            }
+            begin_packet();
+            continue;
+        }
+
+        const size_t size = std::min<size_t>(packet_left_, input.left());
+        std::span<const uint8_t> bytes(input.take(size), size);
+        packet_left_ -= size;
+        if (packet_left_ || announced_ || !message_.empty()) {
+            if (!keep(bytes)) break;
+            if (packet_left_ || message_.size() < announced_) continue;
+            bytes = message_;
+            handed_out_ = true;
+        }
+
+        const bool extended = std::exchange(announced_, 0);
+        if (!extended && bytes.size() == extension_mark.size() + 4 &&
+            std::equal(extension_mark.begin(), extension_mark.end(), bytes.begin())) {
+            begin_extended_message(bytes);
+            continue;
+        }
+        return Frame{false, bytes};
+    }
+    return {};
+}
+
+// A head may arrive byte by byte. False: the input has ended within it.
+bool FrameParser::collect_head(ByteReader& input, size_t size) {
+    while (head_size_ < size) {
+        if (!input.left()) return false;
+        head_[head_size_++] = input.u8();
+    }
+    return true;
+}
+
+void FrameParser::begin_packet() {
+    const uint32_t length = ByteReader(head_.data(), 4).u32();
+    if (length > received_packet_limit) {
+        fault_ = head_[0] == 'p' && head_[1] == '2' ? FrameFault::control_packet : FrameFault::length;
+    } else if (announced_ && length > announced_ - message_.size()) {
+        fault_ = FrameFault::chunks;
+    } else {
+        head_size_ = 0;
+        packet_left_ = length;
+    }
+}
+
+void FrameParser::begin_extended_message(std::span<const uint8_t> header_packet) {
+    ByteReader header(header_packet.data(), header_packet.size());
+    header.take(extension_mark.size());
+    announced_ = header.u32();
+    if (announced_ == 0) fault_ = FrameFault::chunks;
+    if (announced_ > received_message_limit) fault_ = FrameFault::too_long;
+    message_.clear();
+    handed_out_ = false;
+}
+
+// Room grows with what has arrived, never with what was announced.
+bool FrameParser::keep(std::span<const uint8_t> bytes) {
+    try {
+        message_.insert(message_.end(), bytes.begin(), bytes.end());
+        return true;
+    } catch (const std::bad_alloc&) {
+        fault_ = FrameFault::too_long;
+        return false;
+    }
+}

@@ -1,0 +1,61 @@
+// Cuts the bytes of a stream into messages, without any I/O.
+//
+// A packet is a 4-byte length and that many bytes. What doesn't fit one packet follows a header packet, which
+// announces the whole length, in chunks of a packet each. Where control packets are spoken, they stand
+// between any two packets: 6 bytes that begin with "p2" in the place of a length.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "foundation/bytes.h"
+
+constexpr size_t sent_packet_limit = 16380;
+constexpr size_t received_packet_limit = 16383;
+constexpr size_t received_message_limit = 256 << 20;
+constexpr size_t control_packet_size = 6;
+constexpr std::string_view extension_mark = "$PACKET EXTENSION V1.00$";  // then the message's length, 4 bytes
+
+struct Frame {
+    bool control;                    // a control packet, else a message
+    std::span<const uint8_t> bytes;  // in the input if they lay there in one piece, else in the parser
+};
+
+enum class FrameFault {
+    none,
+    length,          // a packet of impossible length: the peer speaks something else
+    control_packet,  // a control packet, and none are spoken here
+    chunks,          // an extended message of length 0, or more chunks than it announced
+    too_long,        // an extended message that is longer than we take, or than there is memory for
+};
+
+class FrameParser {
+public:
+    explicit FrameParser(bool control_packets) : control_packets_(control_packets) {}
+
+    // The next whole message or control packet; its bytes hold until the next call. Nothing: all input was
+    // taken in and more is needed, or it is at fault, and from then on no input is taken.
+    std::optional<Frame> next(ByteReader& input);
+
+    FrameFault fault() const { return fault_; }
+    std::span<const uint8_t> head() const { return {head_.data(), head_size_}; }  // for the report of a fault
+
+private:
+    bool collect_head(ByteReader& input, size_t size);
+    void begin_packet();
+    void begin_extended_message(std::span<const uint8_t> header_packet);
+    bool keep(std::span<const uint8_t> bytes);
+
+    const bool control_packets_;
+    FrameFault fault_ = FrameFault::none;
+    std::array<uint8_t, control_packet_size> head_;  // length or control packet, as far as it has arrived
+    uint8_t head_size_ = 0;
+    bool handed_out_ = false;       // `message_` went to the caller with the last frame
+    uint32_t packet_left_ = 0;      // bytes of the present packet that are still to come
+    uint32_t announced_ = 0;        // length of the present extended message, else 0
+    std::vector<uint8_t> message_;  // what has arrived of a message that didn't come in one piece
+};
