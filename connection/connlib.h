@@ -22,6 +22,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #include "connection/addresses.h"
 #include "connection/locks.h"
@@ -229,8 +230,7 @@ int ConnDefaultEventProc(CONN_EVENT* event);                                  //
 int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr,
                      int* oerr);  // event 8 as a line of text
 
-KVListFilter* ConnGetTKVListPrintFilter();
-int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);
+int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);  // of the process; null lists: none
 
 int ConnProviderByName(const char* name);
 int ConnProtoByName(const char* name);
@@ -238,6 +238,7 @@ const char* commonlib_get_version_info();
 const char* commonlib_get_ossiran_version_info();  // of the security module; null while none is loaded
 }
 
+std::shared_ptr<const KVListFilter> ConnGetTKVListPrintFilter();  // to be held while printing with it
 int ConnCreateFile(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_HANDLE** out);  // not supported: fails
 const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char* dflt);
 

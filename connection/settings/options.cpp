@@ -1,0 +1,488 @@
+#include "connection/options.h"
+
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "connection/connlib.h"
+#include "foundation/lists/kvlist.h"
+#include "foundation/memory/allocator.h"
+#include "foundation/text/print_hook.h"
+
+// ---- the settings with their defaults
+// -----------------------------------------------------------------------
+
+std::atomic<unsigned> conn_trace_flags{CONN_TRACE_ERROR};
+std::atomic<int> conn_debug_open{0}, conn_debug_select{0}, conn_debug_timers{0}, conn_debug_write{0},
+    conn_debug_security{0}, conn_debug_api{0};
+std::atomic<int> conn_gdns_enabled{0};
+std::atomic<int> warning_timers_processing_timeout_msec{300}, maximum_timers_processing_timeout_msec{1000};
+std::atomic<int> break_timers_processing_loop{0}, extended_timers_processing_enabled{0};
+std::atomic<int> conn_param_max_select_tout{-1};
+
+constexpr int default_throttle_limit = 100;
+std::atomic<int> conn_request_throttle_limit{default_throttle_limit};
+
+namespace {
+
+constexpr int unset = -1;
+std::atomic<int> reuse_address{1}, max_files{32768}, ipv6{0}, send_timeout{60}, rebind_delay{unset},
+    pending_writes{16}, background_timers_timeout{0}, close_at_exception{1};
+
+constexpr unsigned all_traces =
+    CONN_TRACE_PORTS | 0x800000 | CONN_TRACE_ERROR | CONN_TRACE_CALL | CONN_TRACE_DEBUG;
+
+// ---- how they are changed
+// -----------------------------------------------------------------------------------
+
+struct Setting {
+    const char* listed = nullptr;    // its name in the listing of conn_print_options; null: not there
+    const char* option = nullptr;    // on the command line; null: no such way, here and in the next two
+    const char* variable = nullptr;  // in the environment
+    const char* key = nullptr;       // in the application's options
+    std::atomic<int>* value = nullptr;
+    int lowest = INT_MIN, highest = INT_MAX;
+    const char* taken = nullptr;                  // printed with the new value
+    const char* refused = nullptr;                // printed with a value out of range, and the range
+    enum { number, yes_no, once } kind = number;  // once: the first valid value stays
+    void (*use)(const char* text) = nullptr;      // in place of all that: takes the text
+};
+
+void use_memory_pools(const char* text) {
+    const int flag = atoi(text);
+    comlib_printf(0, "common: option enable-memory-poll is set to the value '%d'\n", flag);
+    tmemory_pool_enable(flag);
+}
+
+void use_name_server(const char* text) {
+    if (*text) gdns_set_gdns_server(text);
+}
+
+// In section "log" of the application's options, the others in "common".
+constexpr Setting debug_settings[] = {
+    {"conn-debug-open", "-conn-debug-open", "VTRX_CONN_DEBUG_OPEN", "x-conn-debug-open", &conn_debug_open},
+    {"conn-debug-select", "-conn-debug-select", "VTRX_CONN_DEBUG_SELECT", "x-conn-debug-select",
+     &conn_debug_select},
+    {"conn-debug-timers", "-conn-debug-timers", "VTRX_CONN_DEBUG_TIMERS", "x-conn-debug-timers",
+     &conn_debug_timers},
+    {"conn-debug-write", "-conn-debug-write", "VTRX_CONN_DEBUG_WRITE", "x-conn-debug-write",
+     &conn_debug_write},
+    // The option's spelling is what command lines in the field use.
+    {"conn-debug-security", "-conn-debug-securiry", "VTRX_CONN_DEBUG_SECURITY", "x-conn-debug-security",
+     &conn_debug_security},
+    {"conn-debug-api", "-conn-debug-api", "VTRX_CONN_DEBUG_API", "x-conn-debug-api", &conn_debug_api},
+};
+
+constexpr Setting settings[] = {
+    {.option = "-conn-reuse",
+     .variable = "VTRX_CONN_REUSEADDR",
+     .value = &reuse_address,
+     .taken = "common: option conn-reuse set to the value '%d'\n",
+     .kind = Setting::yes_no},
+    {.option = "-conn-max-files",
+     .variable = "VTRX_MAX_FILES",
+     .value = &max_files,
+     .lowest = 1,
+     .taken = "common: option conn-max-files set to the value '%d'\n",
+     .refused = "common: conn-max-files ignored, value '%d' is not positive \n"},
+    {.option = "-enable-memory-pool",
+     .variable = "VTRX_ENABLE_MEMORY_POOL",
+     .key = "enable-memory-pool",
+     .use = use_memory_pools},
+    {.key = "conn-request-throttle-limit",
+     .value = &conn_request_throttle_limit,
+     .taken = "setting conn-request-throttle-limit to %d"},
+    {.listed = "send-timeout",
+     .option = "-conn-send-timeout",
+     .variable = "VTRX_CONN_SEND_TIMEOUT",
+     .key = "send-timeout",
+     .value = &send_timeout,
+     .lowest = 60,
+     .highest = 1800,
+     .taken = "common: option send-timeout is set to the value '%d'\n",
+     .refused = "common: send-timeout ignored, value '%d' is out of range <%d-%d>\n"},
+    {.listed = "enable-async-dns",
+     .option = "-enable-async-dns",
+     .variable = "VTRX_ENABLE_ASYNC_DNS",
+     .key = "enable-async-dns",
+     .value = &conn_gdns_enabled,
+     .taken = "common: option enable-async-dns is set to the value %d\n"},
+    {.listed = "rebind-delay",
+     .option = "-conn-rebind-delay",
+     .variable = "VTRX_CONN_REBIND_DELAY",
+     .key = "rebind-delay",
+     .value = &rebind_delay,
+     .lowest = 0,
+     .highest = 600,
+     .taken = "common: option rebind-delay is set to the value '%d'\n",
+     .refused = "common: rebind-delay ignored, value '%d' is out of range <%d-%d>\n",
+     .kind = Setting::once},
+    {.listed = "pending-writes",
+     .option = "-penging-writes",  // as the one above
+     .variable = "VTRX_PENDING_WRITES",
+     .key = "pending-writes",
+     .value = &pending_writes,
+     .lowest = 1,
+     .highest = 1024,
+     .taken = "common: option pending-writes is set to the value '%d'\n",
+     .refused = "common: pending-writes ignored, value '%d' is out of range <%d-%d>\n"},
+    {.listed = "enable-ipv6",
+     .option = "-conn-ipv6-on",
+     .variable = "VTRX_CONN_IPV6_ON",
+     .key = "enable-ipv6",
+     .value = &ipv6,
+     .lowest = 1,  // nothing switches it off
+     .taken = "common: option enable-ipv6 is set to the value '%d'\n"},
+    {.option = "-dns-server", .variable = "VTRX_DNS_SERVER", .key = "dns-server", .use = use_name_server},
+    {.listed = "extended_timers_processing_enabled",
+     .option = "-conn-timers-enable-extended-processing",
+     .variable = "VTRX_CONN_TIMERS_ENABLE_EXTENDED_PROCESSING",
+     .key = "conn-timers-enable-extended-processing",
+     .value = &extended_timers_processing_enabled,
+     .kind = Setting::yes_no},
+    {.listed = "break_timers_processing_loop",
+     .option = "-conn-timers-break-processing-loop",
+     .variable = "VTRX_CONN_TIMERS_BREAK_PROCESSING_LOOP",
+     .key = "conn-timers-break-processing-loop",
+     .value = &break_timers_processing_loop,
+     .kind = Setting::yes_no},
+    {.listed = "warning_timers_processing_timeout_msec",
+     .option = "-conn-timers-warning-processing-timeout",
+     .variable = "VTRX_CONN_TIMERS_WARNING_TIMEOUT",
+     .key = "conn-timers-warning-processing-timeout",
+     .value = &warning_timers_processing_timeout_msec,
+     .lowest = 1,
+     .refused = "common: 'conn-timers-warning-processing-timeout' option ignored, as its new value '%d' is "
+                "negative.\n"},
+    {.option = "-conn-timers-maximum-processing-timeout",
+     .variable = "VTRX_CONN_TIMERS_MAXIMUM_PROCESSING_TIMEOUT",
+     .key = "conn-timers-maximum-processing-timeout",
+     .value = &maximum_timers_processing_timeout_msec,
+     .lowest = 1,
+     .refused = "common: 'conn-timers-maximum-processing-timeout' option ignored, as its new value '%d' is "
+                "negative.\n"},
+};
+
+// Each non-zero number adds its bits to the trace flags.
+constexpr struct {
+    const char* option;
+    const char* variable;
+    unsigned bits;
+} trace_options[] = {
+    {"-conn-tf-error", "VTRX_CONN_TF_ERROR", CONN_TRACE_ERROR},
+    {"-conn-tf-trace", "VTRX_CONN_TF_TRACE", CONN_TRACE_CALL},
+    {"-conn-tf-debug", "VTRX_CONN_TF_DEBUG", CONN_TRACE_DEBUG},
+    {"-conn-tf-all", "VTRX_CONN_TF_ALL", CONN_TRACE_ERROR | CONN_TRACE_CALL | CONN_TRACE_DEBUG},
+};
+
+// What the command line and the environment said, for when the application's options say nothing.
+int debug_at_start[std::size(debug_settings)] = {};
+unsigned trace_flags_at_start = CONN_TRACE_ERROR;
+
+// As atoi, but for numbers that no int holds: the nearest. No digits: 0.
+int number(const char* text, bool* found = nullptr) {
+    char* end;
+    const long value = strtol(text, &end, 10);
+    if (found) *found = end != text;
+    return static_cast<int>(std::clamp<long>(value, INT_MIN, INT_MAX));
+}
+
+void change(const Setting& setting, const char* text) {
+    if (setting.use) return setting.use(text);
+    if (setting.kind == Setting::once && *setting.value != unset) return;
+
+    bool found;
+    int value = number(text, &found);
+    if (value < setting.lowest || value > setting.highest) {
+        if (setting.refused) comlib_printf(0, setting.refused, value, setting.lowest, setting.highest);
+        return;
+    }
+    if (!found) return;
+    if (setting.kind == Setting::yes_no) value = value != 0;
+    if (setting.taken) comlib_printf(0, setting.taken, value);
+    *setting.value = value;
+}
+
+void read_environment(std::span<const Setting> table, int argc, char** argv) {
+    for (const Setting& setting : table)
+        if (const char* text = conn_getenv(argc, argv, setting.variable, setting.option))
+            change(setting, text);
+}
+
+const char* find_option(kv_list* options, const char* section, const char* key) {
+    const TKVPair* found = options ? TKVListGetPairIC(options, section) : nullptr;
+    if (!found || TKVListType(found) != KVTypeList) return nullptr;
+    found = TKVListGetPairIC(TKVListListValue(found), key);
+    return found && TKVListType(found) == KVTypeString ? TKVListStringValue(found) : nullptr;
+}
+
+void read_options(std::span<const Setting> table, kv_list* options, const char* section) {
+    for (const Setting& setting : table)
+        if (const char* text = setting.key ? find_option(options, section, setting.key) : nullptr)
+            change(setting, text);
+}
+
+void debug_all() {
+    for (const Setting& setting : debug_settings) *setting.value = 1;
+    conn_trace_flags = all_traces;
+}
+
+void print_if_debugging(const char* from) {
+    for (const Setting& setting : debug_settings)
+        if (*setting.value) return conn_print_options(from);
+}
+
+std::mutex monitors_lock;
+std::vector<conn_configure_proc> monitors;
+
+}  // namespace
+
+// ---- where settings come from
+// -------------------------------------------------------------------------------
+
+const char* conn_getenv(int argc, char** argv, const char* name, const char* option) {
+    if (option)
+        for (int i = 1; i + 1 < argc; i++)
+            if (argv[i] && !strcmp(argv[i], option)) return argv[i + 1];
+    return name ? getenv(name) : nullptr;
+}
+
+int conn_get_option(kv_list* options, const char* section, const char* key, int defValue) {
+    const char* text = find_option(options, section, key);
+    return text ? number(text) : defValue;
+}
+
+int conn_get_log_option(kv_list* options, const char* key, int defValue) {
+    return conn_get_option(options, "log", key, defValue);
+}
+
+void conn_set_environment(int argc, char** argv) {
+    for (const auto& each : trace_options) {
+        const char* text = conn_getenv(argc, argv, each.variable, each.option);
+        if (text && number(text)) conn_trace_flags |= each.bits;
+    }
+    read_environment(debug_settings, argc, argv);
+    const char* open = conn_getenv(argc, argv, "VTRX_CONN_DEBUG_OPEN", "-conn-debug-open");
+    if (open && *open && strchr("+tT", *open)) conn_debug_open = 2;  // with times
+    const char* all = conn_getenv(argc, argv, "VTRX_CONN_DEBUG_ALL", "-conn-debug-all");
+    if (all && number(all)) debug_all();
+    conn_update_trace_flags();
+    for (size_t i = 0; i < std::size(debug_settings); i++) debug_at_start[i] = *debug_settings[i].value;
+    trace_flags_at_start = conn_trace_flags;
+
+    read_environment(settings, argc, argv);
+    print_if_debugging("from environment");
+}
+
+void conn_configure(const char* app, kv_list* options, kv_list* anex, const void* reserved) {
+    for (size_t i = 0; i < std::size(debug_settings); i++) *debug_settings[i].value = debug_at_start[i];
+    read_options(debug_settings, options, "log");
+    const int all = conn_get_log_option(options, "x-conn-debug-all", -1);
+    if (all > 0)
+        debug_all();
+    else
+        conn_trace_flags = all == 0 ? +CONN_TRACE_ERROR : trace_flags_at_start;
+    conn_update_trace_flags();
+
+    conn_request_throttle_limit = default_throttle_limit;
+    read_options(settings, options, "common");
+
+    kv_list* filter[] = {nullptr, nullptr};
+    const char* names[] = {"log-filter", "log-filter-data"};
+    for (int i = 0; i < 2; i++) {
+        const TKVPair* section = options ? TKVListGetPairIC(options, names[i]) : nullptr;
+        if (section && TKVListType(section) == KVTypeList) filter[i] = TKVListListValue(section);
+    }
+    ConnSetTKVListPrintFilter(filter[0], filter[1]);
+
+    conn_configure_notify(app, options, anex, reserved);
+    print_if_debugging("");
+}
+
+int conn_register_configre_proc(conn_configure_proc proc) {
+    if (!proc) return -1;
+    std::lock_guard guard(monitors_lock);
+    monitors.push_back(proc);
+    return 0;
+}
+
+void conn_configure_notify(const char* app, kv_list* options, kv_list* anex, const void* reserved) {
+    monitors_lock.lock();
+    const std::vector<conn_configure_proc> told = monitors;
+    monitors_lock.unlock();
+    for (auto proc = told.rbegin(); proc != told.rend(); ++proc) (*proc)(app, options, anex, reserved);
+}
+
+int conn_set_global_param(conn_global_params param, long value) {
+    switch (param) {
+        case CONN_PARAM_CLOSE_AT_EXCEPT:
+            close_at_exception = static_cast<int>(value);
+            return 0;
+        case CONN_PARAM_MAX_SELECT_TOUT:
+            conn_param_max_select_tout = static_cast<int>(value);
+            return 0;
+        case CONN_PARAM_BKGND_TIMERS_TOUT:
+            background_timers_timeout = static_cast<int>(value);
+            return 0;
+        default:
+            return -1;
+    }
+}
+
+void conn_set_max_timeout(unsigned long seconds) {
+    if (seconds < 24 * 60 * 60) send_timeout = static_cast<int>(seconds);
+}
+
+void conn_set_rebind_timeout(unsigned long seconds) {
+    constexpr int longest = 600;
+    if (seconds <= longest) {
+        comlib_printf(0, "common: option rebind-delay is set to the value '%lu'\n", seconds);
+        rebind_delay = static_cast<int>(seconds);
+    } else {
+        comlib_printf(0, "common: rebind-delay ignored, value '%lu' is out of range <%d-%d>\n", seconds, 0,
+                      longest);
+    }
+}
+
+bool conn_enable_ipv6() {
+    ipv6 = 1;
+    return true;
+}
+
+void conn_set_max_packet_length(int) {}
+
+int conn_adjust_rlimit() {
+    static std::mutex once;
+    static rlim_t adjusted = 0;
+    std::lock_guard guard(once);
+    rlimit limit;
+    if (adjusted || getrlimit(RLIMIT_NOFILE, &limit) != 0) return 0;
+
+    const int wanted = max_files;
+    adjusted = limit.rlim_cur;
+    conn_printf("(conn_adjust_rlimit) max=%d, current=%d", static_cast<int>(limit.rlim_max),
+                static_cast<int>(limit.rlim_cur));
+    if (limit.rlim_cur >= static_cast<rlim_t>(wanted)) {
+        conn_printf(", FD_SETSIZE=%d\n", wanted);
+        return 0;
+    }
+    const bool allowed = limit.rlim_max >= static_cast<rlim_t>(wanted);
+    limit.rlim_cur = allowed ? wanted : limit.rlim_max;
+    conn_printf(allowed ? " -> %d(FD_SETSIZE) " : " -> %d(max) ", static_cast<int>(limit.rlim_cur));
+    if (setrlimit(RLIMIT_NOFILE, &limit) == 0) {
+        adjusted = limit.rlim_cur;
+        conn_printf("ok\n");
+    } else {
+        conn_printf("error %d\n", errno);
+    }
+    return 0;
+}
+
+// ---- reading them
+// -------------------------------------------------------------------------------------------
+
+int conn_get_reuse_addr() {
+    return reuse_address;
+}
+int ConnGetMaxFiles() {
+    return max_files;
+}
+int ConnVerifyFileDescriptor(int fd) {
+    return fd < 0 || fd >= max_files ? CONN_ERROR_HANDLE : CONN_SUCCESS;
+}
+int conn_get_max_timeout() {
+    return send_timeout;
+}
+int ConnGetRebindDelay() {
+    return rebind_delay == unset ? 10 : rebind_delay.load();
+}
+int conn_get_max_pending_writes() {
+    return pending_writes;
+}
+int conn_get_max_bgtimer_timeout() {
+    return background_timers_timeout;
+}
+int GetSecurityVerboseLevel() {
+    return conn_debug_security;
+}
+bool conn_is_ipv6_enable() {
+    return ipv6;
+}
+int conn_get_capabilites() {
+    return 1;
+}  // connections can be upgraded to TLS
+
+// ---- tracing
+// ------------------------------------------------------------------------------------------------
+
+void conn_update_trace_flags() {
+    const struct {
+        const std::atomic<int>& value;
+        unsigned bit;
+    } kept_in_step[] = {{conn_debug_open, CONN_TRACE_OPEN},
+                        {conn_debug_select, CONN_TRACE_QUEUE},
+                        {conn_debug_write, CONN_TRACE_WRITE}};
+    for (const auto& each : kept_in_step)
+        if (each.value)
+            conn_trace_flags |= each.bit;
+        else
+            conn_trace_flags &= ~each.bit;
+}
+
+void conn_printf(const char* fmt, ...) {
+    va_list args;
+    va_start(args, fmt);
+    comlib_vprintf(0, fmt, args);
+    va_end(args);
+}
+
+void conn_trace(const char* fmt, ...) {
+    va_list args;
+    va_start(args, fmt);
+    comlib_vprintf(0, fmt, args);
+    va_end(args);
+}
+
+void conn_dump(const char* title, const void* data, int size) {
+    conn_printf("%s %d\n", title, size);
+    comlib_dump(data, size);
+}
+
+void conn_print_options(const char* from) {
+    const auto list = [](std::span<const Setting> table) {
+        for (const Setting& setting : table)
+            if (setting.listed) conn_printf("\t%s: %d\n", setting.listed, setting.value->load());
+    };
+    conn_printf("Connection library configured %s\n", from);
+    list(debug_settings);
+    conn_printf("\tconn-trace-flags: %x\n", conn_trace_flags.load());
+    list(settings);
+}
+
+// ---- the last failure of a thread
+// ---------------------------------------------------------------------------
+
+conn_thread_data& conn_get_thread_data() {
+    thread_local conn_thread_data data = {};
+    return data;
+}
+
+int* conn_get_errno() {
+    return &conn_get_thread_data().m_conn_errno;
+}
+int* conn_get_exception_cause() {
+    return &conn_get_thread_data().m_exception_cause;
+}
+int conn_errno_mt() {
+    return conn_get_thread_data().m_conn_errno;
+}
+int conn_exception_cause_mt() {
+    return conn_get_thread_data().m_exception_cause;
+}
