@@ -14,19 +14,18 @@ template <class T>
 class CGCharTrie {
 public:
     struct TNode {
-        T Value{0};           // of the pattern that ends here
+        T Value{0};            // of the pattern that ends here
         bool is_word = false;  // a pattern ends here
         bool is_star = false;  // also swallows every character that no child takes
         std::string Key;       // literal remainder of that pattern
         std::vector<std::pair<char, std::unique_ptr<TNode>>> children;  // few, so searched in order
 
         TNode* child(char c) const {
-            auto found = std::find_if(children.begin(), children.end(), [c](auto& entry) { return entry.first == c; });
+            auto found =
+                std::find_if(children.begin(), children.end(), [c](auto& entry) { return entry.first == c; });
             return found == children.end() ? nullptr : found->second.get();
         }
-        TNode* make_child(char c) {
-            return children.emplace_back(c, std::make_unique<TNode>()).second.get();
-        }
+        TNode* make_child(char c) { return children.emplace_back(c, std::make_unique<TNode>()).second.get(); }
         TNode* hold(const T& value, std::string_view remainder = {}) {
             is_word = true;
             Value = value;
@@ -52,7 +51,8 @@ public:
                 node = next;
                 continue;
             }
-            // A new pattern with both wildcards is kept as it stands: what follows its first new character is literal.
+            // A new pattern with both wildcards is kept as it stands: what follows its first new character is
+            // literal.
             const bool both = rest.find('*') != rest.npos && rest.find('?') != rest.npos;
             node = node->make_child(c);
             if (both) return node->hold(value, rest.substr(1));
