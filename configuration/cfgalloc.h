@@ -11,8 +11,8 @@ struct __alloc_control_data {
         : init_mode_flag(init_mode), delta_mode_flag(delta_mode) {}
 };
 
-// A record comes with all its nested records, whatever the source. A number or text is a copy of the source (0 or ""
-// for none), but only in init mode; otherwise there is none.
+// A record comes with all its nested records, whatever the source. A number or text is a copy of the source
+// (0 or "" for none), but only in init mode; otherwise there is none.
 void* alloc_item(Type type, const void* source, __alloc_control_data control);
 LIST* alloc_list(__alloc_control_data control);
 

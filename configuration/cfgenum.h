@@ -70,50 +70,11 @@ typedef enum _CfgAppType : int {
     CFGDorvex = 53
 } CfgAppType;
 
+// The errors of the protocol, with their texts in the dictionary.
 typedef enum _CfgErrorType : int {
-    CFGNoError = 0,
-    ZUVIzaverNotFound,
-    CFGWrongProtocol,
-    CFGUnknownMessage,
-    CFGLoginIncorrect,
-    CFGNoDBAccess,
-    CFGDBError,
-    CFGAppSecurityViolation,
-    CFGAccessDenied,
-    CFGNoPermission,
-    CFGObjectNotFound,
-    CFGListItemNotFound,
-    CFGUniquenessViolation,
-    CFGDependentObjects,
-    CFGIncompleteObjectData,
-    CFGIncorrectReferences,
-    CFGUnchangeableInfo,
-    CFGValueOutOfRange,
-    CFGUnspecifiedModification,
-    CFGDBResponseTimedOut,
-    CFGWrongAPIParameters,
-    CFGConnWriteError,
-    CFGConnReadError,
-    CFGConfigFileNotRead,
-    CFGConfigFileIncorrect,
-    CFGObjectPackingError,
-    CFGUndefinedError,
-    CFGHistoryLogExpired,
-    CFGForcedDisconnect,
-    CFGReadOnlyOperationalModeActivated,
-    CFGSetOperationalModeFailed,
-    CFGUnsupportedProperty,
-    CFGUnsupportedObject,
-    CFGExternalAuthenticationError,
-    CFGLocaleItemNotChanged,
-    CFGLocaleItemNotFound,
-    CFGXMLParseError,
-    CFGChangePasswordDenied,
-    CFGUnsecureConnectionDenied,
-    CFGEmptyPasswordDenied,
-    CFGUserMustChangePassword,
-    CFGUnsupportedEncoding,
-    CFGMaxErrorType
+#define CONFIGURATION_ERROR(id, name, log_event, text) name = id,
+#include "configuration/model/errors.def"
+#undef CONFIGURATION_ERROR
 } CfgErrorType;
 
 // The attributes, by which every field is known; the dictionary lists all 514.

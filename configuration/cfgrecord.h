@@ -175,3 +175,8 @@ template <class T>
 void store(void* place, T value) {
     std::memcpy(place, &value, sizeof value);
 }
+// A field that is declared as T*.
+template <class T>
+T*& pointer_at(void* place) {
+    return *static_cast<T**>(place);
+}

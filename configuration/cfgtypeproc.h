@@ -1,0 +1,96 @@
+// The operations on configuration items under the names that callers know, one class for each type: every
+// record, and char (a text), int, long, unsigned long and kv_list. All are the same few functions over the
+// record tables.
+#pragma once
+
+#include "configuration/cfgalloc.h"
+#include "configuration/cfgcomp.h"
+#include "configuration/cfgcopy.h"
+#include "configuration/cfgdiff.h"
+#include "configuration/cfgkvlist.h"
+#include "configuration/cfgmerge.h"
+#include "configuration/cfgupdate.h"
+
+template <class T>
+struct cfg_type_processor {
+    static T* alloc(T* source, __alloc_control_data control) {
+        return static_cast<T*>(alloc_item(type_of<T>, source, control));
+    }
+    static void free(T* item) { free_item(type_of<T>, item); }
+    // In CM_ALLOCKEY the result can be a bare key in place of a T.
+    static T* copy(T* source, __copy_mode_t mode) {
+        return static_cast<T*>(copy_item(type_of<T>, source, mode));
+    }
+    static int compare(T* a, T* b, bool key_compare, bool del_compare) {
+        const Compare keys = del_compare ? Compare::deleted : Compare::keys;
+        return compare_items(type_of<T>, a, b, key_compare ? keys : Compare::content);
+    }
+};
+
+// T is an object or the group part, Delta its delta; or both are the same number, text or structure.
+template <class T, class Delta>
+struct cfg_diff_processor {
+    static T* update_type(T*& item, Delta* delta) {
+        if constexpr (std::is_same_v<T, char>) {
+            update_text(item, delta);
+        } else if (item && delta) {
+            if constexpr (!std::is_same_v<T, Delta>) {
+                const Record& record = *type_of<T>.record;
+                update_record(record, item, change_of(record, *type_of<Delta>.record, delta));
+            } else if constexpr (type_of<T>.kind == Kind::record) {
+                update_record(*type_of<T>.record, item, {delta, nullptr, nullptr});
+            } else {
+                update_number(type_of<T>, item, delta);
+            }
+        }
+        return item;
+    }
+
+    static int diff_type(T* before, T* after, Delta*& delta) {
+        if constexpr (std::is_same_v<T, char>) {
+            return diff_texts(before, after, delta);
+        } else if constexpr (!std::is_same_v<T, Delta>) {
+            void* made = delta;
+            const bool differs =
+                diff_items(*type_of<T>.record, before, after, *type_of<Delta>.record, made, Diff::objects);
+            delta = static_cast<Delta*>(made);
+            return differs;
+        } else {
+            return before && after && delta && diff_numbers(type_of<T>, before, after, delta);
+        }
+    }
+};
+
+template <>
+struct cfg_diff_processor<kv_list, kv_list> {
+    static kv_list* update_list(kv_list*& list, kv_list* added, kv_list* changed, kv_list* deleted) {
+        cfg_kvlist_processor::update(list, added, changed, deleted);
+        return list;
+    }
+    static int diff_list(kv_list* before, kv_list* after, kv_list*& added, kv_list*& changed,
+                         kv_list*& deleted) {
+        return cfg_kvlist_processor::diff(before, after, added, changed, deleted);
+    }
+};
+
+template <class T, class Delta>
+struct cfg_diff_test_processor {
+    static int diff_type(T* before, T* after, Delta*& delta) {
+        void* made = delta;
+        const bool differs =
+            diff_items(*type_of<T>.record, before, after, *type_of<Delta>.record, made, Diff::delta_contents);
+        delta = static_cast<Delta*>(made);
+        return differs;
+    }
+    static int diff_delta_list(Delta* dst, Delta* src) {
+        return deltas_differ(*type_of<Delta>.record, dst, src);
+    }
+};
+
+template <class Delta>
+struct cfg_delta_merger {
+    static int merge_delta(Delta* dst, Delta* src) {
+        ::merge_delta(*type_of<Delta>.record, dst, src);
+        return 0;
+    }
+};
