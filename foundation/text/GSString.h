@@ -103,8 +103,9 @@ private:
     std::string_view view() const { return {m_pchData, static_cast<size_t>(GetData()->nDataLength)}; }
     void assign(std::string_view text);
     void append(std::string_view text);
-    void splice(size_t first, size_t count, std::string_view text);
-    void release();
+    void keep(std::string_view part);
+    int splice(int nIndex, int nCount, std::string_view text);  // the new length
+    int replace_all(std::string_view old_text, std::string_view new_text);
 
     char* m_pchData;  // never null
 };
