@@ -24,6 +24,12 @@ int DivideInts(int nDivident, int nDivisor);  // rounded, halves up; -1 for a ze
 const char* My_itoa(unsigned value);
 const char* My_itoas(int value);
 const char* My_ltoa(unsigned long value);
-const char* GetDateTimeString(time_t time);  // [MM/DD/YY HH:MM:SS], local
+const char* GetDateTimeString(time_t time);  // [MM/DD/YY HH:MM:SS], local; empty until a time was asked for
+
+// Places for a debugger to stop at; they do nothing.
+inline void DebugFatalErrorBreak(const char* /*pszText*/, const char* /*pszFile*/, int /*nLine*/) {}
+inline void SpecialDebugBreak() {}
+inline void StringPrint(const char* /*pszFormat*/, ...) {}
+inline void StringIndent(int /*nSpaces*/) {}
 
 const char* supportlib_get_version_info();
