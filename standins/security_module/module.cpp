@@ -1,0 +1,56 @@
+// TLS for the connection library, through OpenSSL.
+#include <cstring>
+
+#include "connection/results.h"
+#include "standins/security_module/channel.h"
+#include "standins/security_module/log.h"
+
+IGLog* module_log = nullptr;
+int module_log_details = 0;
+
+namespace {
+
+class SecurityModule final : public ISecurityModule {
+public:
+    int QueryInterface(const unsigned char* id, void** out) override { return ::QueryInterface(id, out); }
+    int AddRef() override { return 1; }  // there is one, and it stays
+    int Release() override {
+        module_log = nullptr;
+        return 0;
+    }
+
+    int CreateChannel(ISecuredConnection* connection, const _CONN_SC_CONFIG* config,
+                      ISChannel** out) override {
+        if (!connection || !config || !out) return CONN_ERROR_ARG;
+        const auto credentials = config->parent ? static_cast<Channel*>(config->parent)->credentials()
+                                                : Credentials::load(*config);
+        if (!credentials) return CONN_ERROR_SECURITY;
+        *out = new Channel(*connection, credentials);
+        return CONN_SUCCESS;
+    }
+
+    int SetLog(IGLog* log) override {
+        module_log = log;
+        return CONN_SUCCESS;
+    }
+    int SetVerboseLevel(int level) override {
+        module_log_details = level;
+        return CONN_SUCCESS;
+    }
+    int GetVersion() override { return security_module_version; }
+    const char* GetVersionText() override {
+        static const std::string text =
+            std::string("Ossiran Version: 3.0.0, ") + OpenSSL_version(OPENSSL_VERSION);
+        return text.c_str();
+    }
+};
+
+SecurityModule module;
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) int QueryInterface(const unsigned char id[16], void** out) {
+    if (!id || !out || memcmp(id, IID_ISecurityModule, sizeof IID_ISecurityModule) != 0) return -1;
+    *out = static_cast<ISecurityModule*>(&module);
+    return 0;
+}
