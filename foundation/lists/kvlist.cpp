@@ -48,12 +48,9 @@ bool add(TKVList* list, std::string_view key, int type, const void* value, size_
             append_pair(list, key, KVTypeList, TKVListPackedSize(copy))->_value._list_value = copy;
             return true;
         }
-        case KVTypeUnicode: {
-            int units = 0;
-            wchar_t* copy = copy_wide(static_cast<const wchar_t*>(value), length, units);
-            append_pair(list, key, KVTypeUnicode, 2 * units)->_value._unicode_value = copy;
+        case KVTypeUnicode:
+            append_wide(list, key, wide_units({static_cast<const wchar_t*>(value), length}));
             return true;
-        }
         default:
             return false;
     }
@@ -78,6 +75,12 @@ TKVPair* append_pair(TKVList* list, std::string_view key, TKVType type, int leng
     (list->tail ? list->tail->kv_next : list->list) = pair;
     list->tail = pair;
     return pair;
+}
+
+void append_wide(TKVList* list, std::string_view key, const std::wstring& units) {
+    const int bytes = static_cast<int>((units.size() + 1) * sizeof(wchar_t));  // with the closing zero
+    append_pair(list, key, KVTypeUnicode, static_cast<int>(2 * units.size()))->_value._p =
+        units.empty() ? nullptr : tmemdup(units.c_str(), bytes);
 }
 
 TKVList* TKVListCreate() {

@@ -26,7 +26,7 @@ void write_list(ByteWriter& out, const TKVList* list) {
                 write_list(out, pair->_value._list_value);
                 break;
             case KVTypeUnicode:
-                write_wide(out, pair->_value._unicode_value, length / 2);
+                write_wide(out, {pair->_value._unicode_value, length / 2});
                 break;
             default:
                 out.bytes(pair->_value._p, length);
@@ -67,8 +67,7 @@ TKVList* read_list(std::string_view packed, int depth) {
                     append_pair(list.get(), key, KVTypeList, length)->_value._list_value = nested;
                 break;
             case KVTypeUnicode:
-                append_pair(list.get(), key, KVTypeUnicode, length & ~1)->_value._unicode_value =
-                    read_wide(value);
+                append_wide(list.get(), key, read_wide(value));
                 break;
         }
     }

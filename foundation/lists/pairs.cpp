@@ -1,52 +1,39 @@
 #include "foundation/lists/pairs.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "foundation/memory/allocator.h"
 
 char* copy_text(std::string_view text) {
-    char* copy = static_cast<char*>(tmalloc(static_cast<int>(text.size() + 1)));
+    const bool fits = text.size() < INT_MAX;  // else a negative length, which the allocator refuses
+    char* copy = static_cast<char*>(tmalloc(fits ? static_cast<int>(text.size() + 1) : -1));
     *std::copy(text.begin(), text.end(), copy) = '\0';
     return copy;
 }
 
-namespace {
-
-wchar_t* new_wide(size_t units) {
-    if (!units) return nullptr;
-    return static_cast<wchar_t*>(tcalloc(static_cast<int>(units + 1), sizeof(wchar_t)));
-}
-
-bool needs_surrogates(wchar_t character) {
-    return character > 0xFFFF && character <= 0x10FFFF;
-}
-
-}  // namespace
-
-wchar_t* copy_wide(const wchar_t* text, size_t length, int& units) {
-    units = static_cast<int>(length + std::count_if(text, text + length, needs_surrogates));
-    wchar_t* copy = new_wide(units);
-    for (wchar_t* to = copy; length--; text++) {
-        if (needs_surrogates(*text)) {
-            *to++ = 0xD800 + ((*text - 0x10000) >> 10);
-            *to++ = 0xDC00 + (*text & 0x3FF);
+std::wstring wide_units(std::wstring_view text) {
+    std::wstring units;
+    for (const auto character : text) {
+        if (character > 0xFFFF && character <= 0x10FFFF) {
+            units += static_cast<wchar_t>(0xD800 + ((character - 0x10000) >> 10));
+            units += static_cast<wchar_t>(0xDC00 + (character & 0x3FF));
         } else {
-            *to++ = *text;
+            units += character;
         }
     }
-    return copy;
+    return units;
 }
 
-wchar_t* read_wide(std::string_view packed) {
-    const size_t units = packed.size() / 2;
-    wchar_t* text = new_wide(units);
+std::wstring read_wide(std::string_view packed) {
     ByteReader in(packed.data(), packed.size());
-    for (size_t i = 0; i < units; i++) text[i] = in.u16();
-    return text;
+    std::wstring units(packed.size() / 2, L'\0');
+    for (wchar_t& unit : units) unit = in.u16();
+    return units;
 }
 
-void write_wide(ByteWriter& out, const wchar_t* text, size_t units) {
-    while (units--) out.u16(static_cast<uint16_t>(*text++));
+void write_wide(ByteWriter& out, std::wstring_view units) {
+    for (const wchar_t unit : units) out.u16(static_cast<uint16_t>(unit));
 }
 
 PackedPair read_pair(ByteReader& in) {

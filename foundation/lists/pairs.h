@@ -2,6 +2,7 @@
 // are kept as the 16-bit units that travel; and one pair of the packed form, which extended lists take, too.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "foundation/bytes.h"
@@ -12,11 +13,11 @@ char* copy_text(std::string_view text);  // with a closing zero
 // A new last pair, whose value the caller sets; the pair then owns it.
 TKVPair* append_pair(TKVList* list, std::string_view key, TKVType type, int length);
 
-// A closed copy in which a character above U+FFFF has become its two surrogates; nothing for an empty text.
-// `units` receives its length.
-wchar_t* copy_wide(const wchar_t* text, size_t length, int& units);
-wchar_t* read_wide(std::string_view packed);  // an odd last byte is ignored
-void write_wide(ByteWriter& out, const wchar_t* text, size_t units);
+void append_wide(TKVList* list, std::string_view key, const std::wstring& units);
+
+std::wstring wide_units(std::wstring_view text);  // a character above U+FFFF becomes its two surrogates
+std::wstring read_wide(std::string_view packed);  // an odd last byte is ignored
+void write_wide(ByteWriter& out, std::wstring_view units);
 
 struct PackedPair {
     int type;  // 0 to 127, not only those of TKVType

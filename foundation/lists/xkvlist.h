@@ -2,12 +2,14 @@
 // user type from 1 to 255, and a list received in packed form stays packed until something needs its pairs.
 // Hence even a lookup changes the list: one thread at a time.
 //
-// A list owns its pairs, a pair its key and value. A pair that is already in a list is copied when it is added
-// to one; a free-standing pair is handed over.
+// A list owns its pairs, a pair its key and value. A pair that is already in a list is copied when it is
+// added to one; a free-standing pair is handed over.
 #pragma once
 
 #include <cstdio>
 #include <cwchar>
+#include <memory>
+#include <string>
 
 #include "foundation/messages/message.h"  // ulong64_t
 
@@ -45,7 +47,7 @@ enum XKVFormat : int {
     XKVFormatPacked = 0x200000,  // the own layout
     XKVFormatKVList = 0x210000,  // the layout of TKVList
     XKVFormatPackedAlt = 0x220000,
-    XKVFormatXKVList = 0x240000,  // the own layout
+    XKVFormatXKVList = 0x240000,    // the own layout
     XKVFormatUnpackNow = 0x400000,  // for XKVListFromBuffer, with a packed form
 };
 
@@ -54,13 +56,17 @@ enum XKVUpdateMode : int {
     XKVUpdateExisting = 0x100,  // replace what matches
     XKVUpdateAppend = 0x200,
     XKVUpdateDelete = 0x300,
-    XKVUpdateByElement = 0x20,       // match by element name
+    XKVUpdateByElement = 0x20,      // match by element name
     XKVUpdateRecursive = 0x800000,  // where both sides hold a list, treat that
 };
 
 XKVList* XKVListCreate();
-XKVList* XKVListCreateEx(int fmt, int initial_size);
+XKVList* XKVListCreateEx(int fmt, int initial_size);  // the size is only a hint
 int XKVListFree(XKVList* list);
+struct XKVListDeleter {
+    void operator()(XKVList* list) const { XKVListFree(list); }
+};
+using XKVListOwner = std::unique_ptr<XKVList, XKVListDeleter>;
 int XKVListDeleteAll(XKVList* list);
 XKVList* XKVListDup(const XKVList* list);  // in the same form
 XKVList* XKVListDupEx(const XKVList* list, int fmt);
@@ -120,7 +126,8 @@ int XKVListAddString(XKVList* list, const char* key, const char* value);
 int XKVListAddInt(XKVList* list, const char* key, int value);
 int XKVListAddBinary(XKVList* list, const char* key, const void* data, int length);
 int XKVListAddList(XKVList* list, const char* key, const XKVList* value);
-int XKVListAddListPtr(XKVList* list, const char* key, XKVList* value);  // takes the list over
+int XKVListAddListPtr(XKVList* list, const char* key,
+                      XKVList* value);  // takes the list over, unless it fails
 int XKVListAddEmpty(XKVList* list, const char* key);
 int XKVListAddUnicode(XKVList* list, const char* key, const wchar_t* value);
 int XKVListAddLong(XKVList* list, const char* key, ulong64_t value);
@@ -129,7 +136,8 @@ int XKVListAddFloat(XKVList* list, const char* key, double value);
 // The first match. `result`: 1 found, 0 not, -1 unreadable or of a type that doesn't convert.
 XKVPair* XKVListGetPair(XKVList* list, const char* key, int* result = nullptr);
 XKVPair* XKiVListGetPair(XKVList* list, int id, int* result = nullptr);
-XKVPair* XKVListGetElem(XKVList* list, const char* tag, int* result = nullptr);  // "name" finds "name id=5", too
+XKVPair* XKVListGetElem(XKVList* list, const char* tag,
+                        int* result = nullptr);  // "name" finds "name id=5", too
 const char* XKVListGetStringValue(XKVList* list, const char* key, int* result = nullptr);
 const char* XKiVListGetStringValue(XKVList* list, int id, int* result = nullptr);
 const wchar_t* XKVListGetUnicodeValue(XKVList* list, const char* key, int* result = nullptr);
@@ -167,8 +175,12 @@ int XKVListPackToBuffer(XKVList* list, int fmt, void* buffer, int buffer_length)
 int XKVListPackedSize(XKVList* list, int fmt);  // room that packing needs at most, or -1
 XKVList* XKVListFromBuffer(const void* buffer, int length, int fmt);
 
-// The one-line text form, the reader that takes what it can, and dumps for people.
+// The one-line text form, exact, and the reader that takes what it can.
 char* XKVListToString(XKVList* list);  // the caller frees it
 XKVList* XKVListFromString(const char* text);
+
+// For people, with the installed print filter applied: the text form for traces, and dumps over several
+// lines.
+std::string printable_text(XKVList* list);
 int XKVListPrint(FILE* stream, XKVList* list, const char* header);
 int XKVListPrintXML(FILE* stream, XKVList* list, const char* tag);
