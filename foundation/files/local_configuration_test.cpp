@@ -1,0 +1,212 @@
+#include "foundation/files/local_configuration.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "foundation/files/configuration_text.h"
+#include "foundation/files/whole_file.h"
+#include "foundation/text/print_hook.h"
+
+namespace {
+
+std::vector<std::string> options_of(const char* section) {
+    std::vector<std::string> names;
+    for (const char* name = conf_get_next_option(section, nullptr); name;
+         name = conf_get_next_option(section, name))
+        names.emplace_back(name);
+    return names;
+}
+
+using Names = std::vector<std::string>;
+
+class LocalConfiguration : public testing::Test {
+protected:
+    LocalConfiguration() {
+        std::string name = testing::TempDir() + "configurationXXXXXX";
+        folder_ = mkdtemp(name.data());
+        comlib_set_print_func(&printed_, [](void* printed, int, const char* format, va_list args) {
+            char text[2000];
+            const int length = vsnprintf(text, sizeof text, format, args);
+            *static_cast<std::string*>(printed) += text;
+            return length;
+        });
+        conf_clear_all();
+    }
+    ~LocalConfiguration() override {
+        comlib_set_print_func(nullptr, nullptr);
+        std::filesystem::remove_all(folder_);
+    }
+
+    std::string path(const char* name) const { return folder_ + "/" + name; }
+    std::string make(const char* name, const std::string& text) const {
+        EXPECT_EQ(replace_file(path(name), text), ReplaceResult::done);
+        return path(name);
+    }
+    int load(const std::string& text) const { return conf_re_read_file(make("loaded", text).c_str()); }
+    std::string written() const {
+        EXPECT_EQ(conf_write_file(path("written").c_str()), 0);
+        return read_whole_file(path("written")).value_or("nothing");
+    }
+
+    std::string folder_, printed_;
+};
+
+TEST_F(LocalConfiguration, sections_of_one_name_merge_and_comments_stay_with_what_follows) {
+    ASSERT_EQ(load("; about a\n[a]\nx=1\n\n[b] ignored\r\n y = 2 = two \r\n# repeated\n[a]\nz=3 ; "
+                   "note\nflag\n ;no comment\n"
+                   "# the end"),
+              0);
+    EXPECT_STREQ(conf_get_option("b", "y"), "2 = two");
+    EXPECT_STREQ(conf_get_option("a", "z"), "3 ; note");
+    EXPECT_STREQ(conf_get_option("a", "flag"), "flag");
+    EXPECT_EQ(conf_get_option("A", "x"), nullptr);
+    const std::string text = written();
+    EXPECT_EQ(text,
+              "; about a\n[a]\nx=1\n# repeated\nz=3 ; note\nflag=flag\n ;no comment=;no comment\n\n[b]\ny=2 "
+              "= two\n\n"
+              "# the end");
+    ASSERT_EQ(conf_re_read_file(path("written").c_str()), 0);
+    EXPECT_EQ(written(), text);
+}
+
+TEST_F(LocalConfiguration, long_lines_and_unclosed_section_names_survive) {
+    const std::string value(20000, 'v');
+    ASSERT_EQ(load("[open\nx=" + value + "\n"), 0);
+    EXPECT_EQ(conf_get_option("open", "x"), value);
+    EXPECT_EQ(written(), "[open]\nx=" + value + "\n\n");
+}
+
+TEST_F(LocalConfiguration, older_form_comes_out_reversed) {
+    ASSERT_EQ(
+        load("# old\nserver s1 option a 1 option b 2\nsection s2 option color #fff\noption #x y\nc 3\n"), 0);
+    EXPECT_STREQ(conf_get_next_num_server(0), "s2");
+    EXPECT_STREQ(conf_get_next_server(nullptr), "s1");
+    EXPECT_STREQ(conf_get_next_server("s1"), "s2");
+    EXPECT_EQ(conf_get_next_server("s2"), nullptr);
+    EXPECT_EQ(options_of("s1"), (Names{"b", "a"}));
+    EXPECT_EQ(options_of("s2"), (Names{"c", "color"}));
+    EXPECT_STREQ(conf_get_option("s2", "color"), "#fff");
+}
+
+TEST_F(LocalConfiguration, bad_files_are_told_and_change_nothing) {
+    ASSERT_EQ(load("[kept]\nx=1\n"), 0);
+    const struct {
+        std::string text;
+        const char* message;
+    } known[] = {
+        {"# only\n; comments\n", "wrong format of file"},
+        {"x=1\n[a]\n", "wrong format of file"},
+        {"serverside", "conf_read_file: syntax error(line 1)\n"},
+        {"\nserver s\noption a\n", "conf_read_file: syntax error(line 4)\n"},
+        {"server s option a 1\n\nnonsense x", "conf_read_file: syntax error(line 3)\n"},
+        {"server " + std::string(10240, 'x'), "conf_read_file: syntax error(line 1)\n"},
+    };
+    for (const auto& [text, message] : known) {
+        printed_.clear();
+        EXPECT_EQ(load(text), -1);
+        EXPECT_NE(printed_.find(message), std::string::npos) << printed_;
+    }
+    EXPECT_EQ(conf_re_read_file(path("missing").c_str()), -1);
+    EXPECT_STREQ(conf_get_option("kept", "x"), "1");
+
+    conf_clear_all();
+    EXPECT_EQ(conf_read_file(make("half", "server s option a 1 nonsense").c_str()), -1);
+    EXPECT_STREQ(conf_get_option("s", "a"), "1");
+}
+
+TEST_F(LocalConfiguration, files_are_kept_as_they_were_left) {
+    const std::string a = make("a", "[a]\nx=1\n# end of a\n"), b = make("b", "[b]\n");
+    EXPECT_EQ(conf_set_current_file(a.c_str()), 0);
+    EXPECT_EQ(conf_set_current_file(a.c_str()), 1);
+    EXPECT_EQ(conf_read_file(b.c_str()), 0);
+    EXPECT_TRUE(conf_is_server_exist("a"));
+    conf_set_option("a", "x", "2");
+
+    EXPECT_EQ(conf_set_current_file(b.c_str()), 0);
+    EXPECT_FALSE(conf_is_server_exist("a"));
+    EXPECT_EQ(written(), "[b]\n\n");
+    EXPECT_EQ(conf_set_current_file(path("missing").c_str()), -1);
+    EXPECT_EQ(conf_set_current_file(a.c_str()), 0);
+    EXPECT_EQ(conf_get_current_file(), a);
+    EXPECT_EQ(written(), "[a]\nx=2\n\n# end of a\n");
+    EXPECT_EQ(conf_set_current_file(path("missing").c_str()), -1);
+}
+
+TEST_F(LocalConfiguration, default_file_lies_in_the_home_folder) {
+    make("pembrel.conf", "[home]\n");
+    setenv("PEMBREL_HOME", folder_.c_str(), 1);
+    EXPECT_EQ(conf_re_read_file(nullptr), 0);
+    unsetenv("PEMBREL_HOME");
+    EXPECT_TRUE(conf_is_server_exist("home"));
+}
+
+TEST_F(LocalConfiguration, changes) {
+    ASSERT_EQ(load("[s]\na=1\nb=2\na=3\n"), 0);
+    conf_set_option("new", "n", "1");
+    conf_set_option("s", "b", nullptr);
+    EXPECT_EQ(conf_get_option("s", "b"), nullptr);
+    EXPECT_EQ(options_of("s"), (Names{"a", "b", "a"}));
+
+    // Clearing the option under the walk moves it on.
+    conf_get_next_option("s", nullptr);
+    conf_clear_option("s", "a");
+    EXPECT_STREQ(conf_get_next_option("s", "a"), "b");
+    EXPECT_EQ(written(), "[s]\na=3\n\n[new]\nn=1\n\n");
+
+    conf_set_option("s", "a", "1\ninjected=yes");
+    EXPECT_STREQ(conf_get_option("s", "a"), "3");
+    EXPECT_NE(printed_.find("'a' of section 's'"), std::string::npos);
+}
+
+TEST_F(LocalConfiguration, a_failed_write_leaves_the_old_file_and_says_so) {
+    ASSERT_EQ(load("[s]\na=1\n"), 0);
+    EXPECT_EQ(conf_write_file(path("no/folder").c_str()), -1);
+    EXPECT_EQ(printed_, "conf_write_file: can't open file '" + path("no/folder") + "'\n");
+    EXPECT_EQ(conf_write_file("/dev/full"), -1);
+
+    const std::string secret = make("secret", "old");
+    chmod(secret.c_str(), 0600);
+    std::filesystem::create_symlink(secret, path("link"));
+    EXPECT_EQ(conf_write_file(path("link").c_str()), 0);
+    struct stat state;
+    ASSERT_EQ(lstat(secret.c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 0777, 0600u);
+    EXPECT_EQ(read_whole_file(secret), "[s]\na=1\n\n");
+    EXPECT_TRUE(std::filesystem::is_symlink(path("link")));
+    for (const auto& entry : std::filesystem::directory_iterator(folder_))
+        EXPECT_NE(entry.path().extension(), ".new");
+}
+
+TEST_F(LocalConfiguration, sections_are_found_by_what_they_hold) {
+    ASSERT_EQ(load("[a]\nhome-location=x\n[b]\nhome-location=x\nserver-type=hub\n"), 0);
+    EXPECT_STREQ(conf_find_server_name("x", "hub"), "b");
+    EXPECT_EQ(conf_find_server_name("x", "log"), nullptr);
+    static int seen;
+    seen = 0;
+    const auto second = [](const char*, const char*) { return ++seen == 2 ? 7 : 0; };
+    EXPECT_EQ(conf_walk_server("b", second), 7);
+    EXPECT_EQ(conf_walk_server("a", second), 0);
+    EXPECT_EQ(conf_walk_server("c", second), 1);
+}
+
+TEST_F(LocalConfiguration, options_in_any_letter_case) {
+    ASSERT_EQ(load("[s]\nHost=h\n"), 0);
+    EXPECT_STREQ(GetOption("s", "HOST", "none"), "h");
+    EXPECT_STREQ(GetOption("S", "HOST", "none"), "none");
+    EXPECT_STREQ(GetOptionEx("s", "server", "host", "none"), "h");
+    SetOption("s", "HOST", "other");
+    SetOption("s", "host", "");
+    SetOption("t", "New", "1");
+    EXPECT_EQ(written(), "[s]\nHost=other\n\n[t]\nNew=1\n\n");
+    ClearOption("s", "hosT");
+    ClearSection("t");
+    EXPECT_EQ(written(), "[s]\n\n[t]\n\n");
+}
+
+}  // namespace
