@@ -41,8 +41,15 @@ public:
     // taken in and more is needed, or it is at fault, and from then on no input is taken.
     std::optional<Frame> next(ByteReader& input);
 
+    // Whether the start of a message or control packet waits for its rest.
+    bool holds_input() const { return head_size_ || packet_left_ || announced_; }
+
+    // For the report of a fault: the length of the message and how much of it has arrived, and the packet's
+    // head.
     FrameFault fault() const { return fault_; }
-    std::span<const uint8_t> head() const { return {head_.data(), head_size_}; }  // for the report of a fault
+    size_t announced() const { return announced_; }
+    size_t collected() const { return message_.size(); }
+    std::span<const uint8_t, 4> head() const { return std::span(head_).first<4>(); }
 
 private:
     bool collect_head(ByteReader& input, size_t size);
