@@ -2,6 +2,30 @@
 
 #include <cstdio>
 
+#include "configuration/cfgtypeproc.h"
+
+cfg_server_schema::cfg_server_schema()
+    : server_version(cfg_type_processor<ZuvIzaverVersion>::alloc(nullptr, {false, false})),
+      server_host(cfg_type_processor<ZuvIzaverHostID>::alloc(nullptr, {false, false})) {}
+
+void cfg_server_schema::free() {
+    cfg_type_processor<ZuvIzaverVersion>::free(std::exchange(server_version, nullptr));
+    cfg_type_processor<ZuvIzaverHostID>::free(std::exchange(server_host, nullptr));
+}
+
+void cfg_server_schema::copy(const cfg_server_schema& other) {
+    free();
+    server_version = cfg_type_processor<ZuvIzaverVersion>::copy(other.server_version, CM_COPYALL);
+    server_host = cfg_type_processor<ZuvIzaverHostID>::copy(other.server_host, CM_COPYALL);
+}
+
+cfg_locale* cfg_locale_manager::get_locale(unsigned long id) const {
+    if (id < 2) id = 1033;
+    for (const auto& locale : locales_)
+        if (locale->locale_id == id) return locale.get();
+    return nullptr;
+}
+
 std::string cfg_connection_manager::get_protocol_str(int protocol) {
     char text[48];
     std::snprintf(text, sizeof text, "CfgProtocol 5.1.%d.%02d", protocol / 100, protocol % 100);

@@ -1,9 +1,46 @@
-// What the library keeps for the whole process.
+// What the library keeps for the whole process, and what a server tells of itself.
 #pragma once
 
+#include <memory>
 #include <string>
+#include <vector>
 
-#include "configuration/cfgenum.h"
+#include "configuration/cfglib.h"
+#include "configuration/cfgschema.h"
+
+struct cfg_locale {  // what the values of the enumerations are called in one language
+    unsigned long locale_id = 0;
+    unsigned long locale_version = 99;  // 100: the values have styles
+    CGSString locale_data_version_str;
+    cfglib_table<cfglib_enumerator> enums;
+};
+
+struct cfg_server_schema {
+    ZuvIzaverVersion* server_version;  // its own, as is the host; either may be null
+    ZuvIzaverHostID* server_host;
+    unsigned long server_protocol = 0;
+    int server_max_object_type = CFGMaxObjectType - 1;
+    cfg_locale* locale = nullptr;  // not its own
+    CGSString schema_version;
+
+    cfg_server_schema();  // with an empty version and host
+    ~cfg_server_schema() { free(); }
+    cfg_server_schema(const cfg_server_schema&) = delete;
+    cfg_server_schema& operator=(const cfg_server_schema&) = delete;
+
+    void free();                                // the version and the host
+    void copy(const cfg_server_schema& other);  // the same two
+};
+
+class cfg_locale_manager {
+public:
+    void add_locale(std::unique_ptr<cfg_locale> locale) { locales_.push_back(std::move(locale)); }
+    cfg_locale* get_locale(
+        unsigned long id) const;  // 0 and 1 stand for 1033, English; null for an unknown one
+
+private:
+    std::vector<std::unique_ptr<cfg_locale>> locales_;
+};
 
 class cfg_connection_manager {
 public:
@@ -12,16 +49,20 @@ public:
     static std::string get_protocol_str(int protocol);  // 354: "CfgProtocol 5.1.3.54"
 
 private:
-    _CfgPackCodeType pack_type_ = CFGPackCode2;  // of the free-standing texts
+    _CfgPackCodeType pack_type_ = CFGPackCode2;  // of free-standing texts
 };
 
 class cfg_lib_manager {
 public:
     static cfg_lib_manager* instance();  // made on the first call
     cfg_connection_manager* get_connection_manager() { return &connection_manager_; }
+    cfg_locale_manager* get_locale_manager() { return &locale_manager_; }
+    const cfglib_schema* get_schema_manager() const { return &schema_manager_; }
 
 private:
     cfg_connection_manager connection_manager_;
+    cfg_locale_manager locale_manager_;
+    cfglib_schema schema_manager_;
 };
 
 extern "C" int ConfSetPackCodeType(_CfgPackCodeType type);  // 1

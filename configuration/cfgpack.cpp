@@ -7,6 +7,7 @@
 #include "configuration/cfgacl.h"
 #include "configuration/cfgalloc.h"
 #include "configuration/cfgdesc.h"
+#include "configuration/cfgpackschema.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/kvlist_packed.h"
@@ -38,30 +39,18 @@ cfglib_var_t kind_of(Type type) {
 
 // ---- Writing
 
-bool write_value(cfg_pack_interface& packer, const char* name, unsigned id, cfglib_var value,
-                 bool encrypt = false) {
-    return packer.pack_start(name, id, value) && packer.pack_property(value, encrypt) &&
-           packer.pack_end(value);
-}
-
-template <class Members>
-bool write_container(cfg_pack_interface& packer, const char* name, unsigned id, cfglib_var value,
-                     Members members) {
-    return packer.pack_start(name, id, value) && (value.is_absent() || members()) && packer.pack_end(value);
-}
-
 bool write_pairs(cfg_pack_interface& packer, const char* name, unsigned id, const TKVList* list, int depth);
 
 bool write_pair(cfg_pack_interface& packer, const TKVPair& pair, int depth) {
     const auto& value = pair._value;
     switch (pair.type) {
         case KVTypeString:
-            return write_value(packer, pair.key, 0, cfglib_var(value._string_value),
-                               hides_passwords(packer) && std::strcmp(pair.key, "password") == 0);
+            return pack_value(packer, pair.key, 0, cfglib_var(value._string_value),
+                              hides_passwords(packer) && std::strcmp(pair.key, "password") == 0);
         case KVTypeInt:
-            return write_value(packer, pair.key, 0, cfglib_var(value._int_value));
+            return pack_value(packer, pair.key, 0, cfglib_var(value._int_value));
         case KVTypeBinary:
-            return write_value(packer, pair.key, 0, {CPVT_BINARY, value._binary_value, size_t(pair.length)});
+            return pack_value(packer, pair.key, 0, {CPVT_BINARY, value._binary_value, size_t(pair.length)});
         case KVTypeList:
             return write_pairs(packer, pair.key, 0, value._list_value, depth + 1);
         default:
@@ -70,7 +59,7 @@ bool write_pair(cfg_pack_interface& packer, const TKVPair& pair, int depth) {
 }
 
 bool write_pairs(cfg_pack_interface& packer, const char* name, unsigned id, const TKVList* list, int depth) {
-    return depth <= max_list_depth && write_container(packer, name, id, {CPVT_KVLIST, list}, [&] {
+    return depth <= max_list_depth && pack_container(packer, name, id, {CPVT_KVLIST, list}, [&] {
                for (const TKVPair* pair = list->list; pair; pair = pair->kv_next)
                    if (!write_pair(packer, *pair, depth)) return false;
                return true;
@@ -90,7 +79,7 @@ bool write_field(cfg_pack_interface& packer, const Field& field, const void* rec
         case Held::list: {
             const auto list = load<const LIST*>(place);
             const bool is_empty = !list || list->nObjectsCount == 0;
-            return write_container(packer, name, id, {CPVT_LIST, is_empty ? nullptr : list}, [&] {
+            return pack_container(packer, name, id, {CPVT_LIST, is_empty ? nullptr : list}, [&] {
                 for (const _NODE* node = list->pNodeHead; node; node = node->pNodeNext)
                     if (!pack_item(packer, nullptr, 0, element_type(field, packer), node->pObject))
                         return false;
@@ -99,7 +88,7 @@ bool write_field(cfg_pack_interface& packer, const Field& field, const void* rec
         }
         case Held::entries: {
             const int count = static_cast<const CfgACL*>(record)->count;
-            return write_container(packer, name, id, {CPVT_LIST, count > 0 ? place : nullptr}, [&] {
+            return pack_container(packer, name, id, {CPVT_LIST, count > 0 ? place : nullptr}, [&] {
                 for (int i = 0; i < count; i++)
                     if (!pack_item(packer, name, id, field.type, place + i * sizeof(CfgACE))) return false;
                 return true;
@@ -111,7 +100,7 @@ bool write_field(cfg_pack_interface& packer, const Field& field, const void* rec
 
 bool write_record(cfg_pack_interface& packer, const char* name, unsigned id, const Record& record,
                   const void* item) {
-    return write_container(packer, name, id, {CPVT_STRUCT, item}, [&] {
+    return pack_container(packer, name, id, {CPVT_STRUCT, item}, [&] {
         for (const Field& field : record.fields) {
             if (!travels(field, packer)) continue;
             if (field.follows_break) packer.pack_break();
@@ -123,11 +112,6 @@ bool write_record(cfg_pack_interface& packer, const char* name, unsigned id, con
 
 // ---- Reading
 
-bool read_value(cfg_pack_interface& packer, cfglib_var& value, bool decrypt = false) {
-    if (!packer.unpack_start(value)) return false;
-    return value.type == CPVT_UNKNOWN || (packer.unpack_property(value, decrypt) && packer.unpack_end(value));
-}
-
 template <class Members>
 bool read_container(cfg_pack_interface& packer, cfglib_var_t kind, void*& item, Members members) {
     cfglib_var value(kind, nullptr);
@@ -135,16 +119,6 @@ bool read_container(cfg_pack_interface& packer, cfglib_var_t kind, void*& item, 
     if (value.type != CPVT_UNKNOWN) return members() && packer.unpack_end(value);
     item = nullptr;
     return true;
-}
-
-template <class ReadMember>
-bool read_members(cfg_pack_interface& packer, ReadMember read_member) {
-    for (;;) {
-        cfglib_var next;
-        if (!packer.unpack_start(next)) return false;
-        if (next.type == CPVT_UNKNOWN) return true;
-        if (!read_member(next)) return false;
-    }
 }
 
 bool read_pairs(cfg_pack_interface& packer, void*& item, int depth);
@@ -159,7 +133,7 @@ bool read_pair(cfg_pack_interface& packer, TKVList* list, const std::string& key
         return read;
     }
     cfglib_var value(kind, nullptr);
-    if (!read_value(packer, value, hides_passwords(packer) && key == "password")) return false;
+    if (!unpack_value(packer, value, hides_passwords(packer) && key == "password")) return false;
     switch (value.type) {
         case CPVT_STRING:
             TKVListAddString(list, key.c_str(), value.strVal);
@@ -178,7 +152,7 @@ bool read_pair(cfg_pack_interface& packer, TKVList* list, const std::string& key
 bool read_pairs(cfg_pack_interface& packer, void*& item, int depth) {
     return depth <= max_list_depth && read_container(packer, CPVT_KVLIST, item, [&] {
                if (!item) item = TKVListCreate();
-               return read_members(packer, [&](const cfglib_var& next) {
+               return unpack_members(packer, [&](const cfglib_var& next) {
                    return read_pair(packer, static_cast<TKVList*>(item), next.strVal, next.type, depth);
                });
            });
@@ -188,7 +162,7 @@ bool read_list(cfg_pack_interface& packer, const Field& field, void*& item) {
     const Type element = element_type(field, packer);
     return read_container(packer, CPVT_LIST, item, [&] {
         if (!item) item = ListCreate();
-        return read_members(packer, [&](const cfglib_var&) {
+        return unpack_members(packer, [&](const cfglib_var&) {
             void* member = element == field.type ? nullptr : new_record(*field.type.record);
             const bool read = unpack_item(packer, element, member) && member;
             if (read)
@@ -270,7 +244,7 @@ bool pack_item(cfg_pack_interface& packer, const char* name, unsigned id, Type t
         if (!item) return false;
         std::memcpy(&value.ptrVal, item, size_of(type));
     }
-    return write_value(packer, name, id, value, encrypt);
+    return pack_value(packer, name, id, value, encrypt);
 }
 
 bool unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decrypt) {
@@ -279,7 +253,7 @@ bool unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decryp
     if (type.kind == Kind::record) return read_record(packer, *type.record, item);
 
     cfglib_var value(kind_of(type), nullptr);
-    if (!read_value(packer, value, decrypt)) return false;
+    if (!unpack_value(packer, value, decrypt)) return false;
     if (type.kind == Kind::text)
         item = value.strVal ? alloc_item(type, value.strVal, {true, false}) : nullptr;
     else if (item)
@@ -301,6 +275,11 @@ const Record* find_traveller(const cfgobj_processor& item, bool is_written) {
     return find_record(static_cast<Family>(item.object_class - COCT_OBJECT), item.object_type);
 }
 
+// How a server describes itself is no record of the model.
+bool is_server_schema(const cfgobj_processor& item) {
+    return item.object_class == COCT_STRUCT && item.object_type == 1010;
+}
+
 }  // namespace
 
 cfgobj_processor::cfgobj_processor(const char* name) {
@@ -316,7 +295,10 @@ cfgobj_processor::cfgobj_processor(const char* name) {
 bool cfgobj_processor::pack(cfg_pack_interface& packer) const {
     if (object_class == COCT_UNKNOWN || object_type <= 0 || !object_data) return false;
     bool packed = true;
-    if (const Record* record = find_traveller(*this, true)) {
+    if (is_server_schema(*this)) {
+        packed = pack_server_schema(packer, object_type, static_cast<cfg_server_schema*>(object_data),
+                                    *cfg_lib_manager::instance()->get_schema_manager());
+    } else if (const Record* record = find_traveller(*this, true)) {
         const bool is_named = object_class != COCT_STRUCT || record == &acl_record;
         packed = pack_item(packer, is_named ? record->name : nullptr, object_type, {Kind::record, record},
                            object_data);
@@ -327,6 +309,12 @@ bool cfgobj_processor::pack(cfg_pack_interface& packer) const {
 
 bool cfgobj_processor::unpack(cfg_pack_interface& packer) {
     if (object_class == COCT_UNKNOWN || object_type <= 0) return false;
+    if (is_server_schema(*this)) {
+        auto description = static_cast<cfg_server_schema*>(object_data);
+        const bool read = unpack_server_schema(packer, description);
+        object_data = description;
+        return read;
+    }
     const Record* record = find_traveller(*this, false);
     return !record || unpack_item(packer, {Kind::record, record}, object_data);
 }

@@ -54,12 +54,13 @@ struct cfglib_var {
     bool is_absent() const { return !is_number() && type != CPVT_BINARY && !ptrVal; }
 };
 
-// Each element takes three steps, to write as to read: start, then its value (property) or its members, then end.
-// Any step can fail, and then the whole item is lost. An absent element is over after a reader's start, which
-// turns the kind into CPVT_UNKNOWN.
+// Each element takes three steps, to write as to read: start, then its value (property) or its members, then
+// end. Any step can fail, and then the whole item is lost. An absent element is over after a reader's start,
+// which turns the kind into CPVT_UNKNOWN.
 //
-// Members are found by a start with CPVT_UNKNOWN. It answers the kind and, as a text, the name of the next one,
-// and leaves it to be read from its own start; CPVT_UNKNOWN once more means that there is no further one.
+// Members are found by a start with CPVT_UNKNOWN. It answers the kind and, as a text, the name of the next
+// one, and leaves it to be read from its own start; CPVT_UNKNOWN once more means that there is no further
+// one.
 class cfg_pack_interface {
 public:
     virtual ~cfg_pack_interface() = default;
@@ -84,6 +85,31 @@ public:
     virtual int str_size() const = 0;     // characters written or consumed
     virtual void reset() = 0;             // back to the start of the text
 };
+
+// The three steps at once. Members are written or read by a function that tells whether it could.
+inline bool pack_value(cfg_pack_interface& packer, const char* name, unsigned id, const cfglib_var& value,
+                       bool encrypt = false) {
+    return packer.pack_start(name, id, value) && packer.pack_property(value, encrypt) &&
+           packer.pack_end(value);
+}
+template <class Members>
+bool pack_container(cfg_pack_interface& packer, const char* name, unsigned id, const cfglib_var& value,
+                    Members members) {
+    return packer.pack_start(name, id, value) && (value.is_absent() || members()) && packer.pack_end(value);
+}
+inline bool unpack_value(cfg_pack_interface& packer, cfglib_var& value, bool decrypt = false) {
+    if (!packer.unpack_start(value)) return false;
+    return value.type == CPVT_UNKNOWN || (packer.unpack_property(value, decrypt) && packer.unpack_end(value));
+}
+template <class ReadMember>
+bool unpack_members(cfg_pack_interface& packer, ReadMember read_member) {
+    for (;;) {
+        cfglib_var next;
+        if (!packer.unpack_start(next)) return false;
+        if (next.type == CPVT_UNKNOWN) return true;
+        if (!read_member(next)) return false;
+    }
+}
 
 // A text and a place in it. A writer's text is its own and grows at its end. A reader's is the caller's: it
 // is never written to, and ends at its size or its first zero; what is read beyond is zero.

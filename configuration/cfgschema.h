@@ -9,6 +9,9 @@
 #include "foundation/containers/cfgstd.h"
 #include "foundation/text/GSString.h"
 
+class cfg_pack_interface;
+struct cfg_server_schema;
+
 struct cfglib_syntax {  // a kind of value
     unsigned long id;
     unsigned long style;   // the bits are told in model/syntaxes.def
@@ -178,4 +181,9 @@ public:
     // none.
     bool get_property_id(int object_type, unsigned long attr_id, unsigned long& property_id) const;
     bool get_attribute_id(int object_type, unsigned long pid, unsigned long& attr_id) const;
+
+    // The text by which a server describes itself, the dictionary included for clients below protocol 360;
+    // or, unless `locale_id` is -1, the names of that locale. `server`: its version and host, or null.
+    bool pack(cfg_pack_interface& packer, unsigned long client_protocol_id, const cfg_server_schema* server,
+              long locale_id) const;
 };

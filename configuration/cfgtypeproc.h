@@ -9,6 +9,7 @@
 #include "configuration/cfgdiff.h"
 #include "configuration/cfgkvlist.h"
 #include "configuration/cfgmerge.h"
+#include "configuration/cfgpack.h"
 #include "configuration/cfgupdate.h"
 
 template <class T>
@@ -24,6 +25,17 @@ struct cfg_type_processor {
     static int compare(T* a, T* b, bool key_compare, bool del_compare) {
         const Compare keys = del_compare ? Compare::deleted : Compare::keys;
         return compare_items(type_of<T>, a, b, key_compare ? keys : Compare::content);
+    }
+
+    static bool pack(cfg_pack_interface& packer, const char* name, unsigned id, const T* item,
+                     bool encrypt = false) {
+        return pack_item(packer, name, id, type_of<T>, item, encrypt);
+    }
+    static bool unpack(cfg_pack_interface& packer, T*& item, bool decrypt = false) {
+        void* read = item;
+        const bool is_read = unpack_item(packer, type_of<T>, read, decrypt);
+        item = static_cast<T*>(read);
+        return is_read;
     }
 };
 
