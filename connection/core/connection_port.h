@@ -1,0 +1,119 @@
+// The top of every connection's stack, and the one layer that talks to the application: it turns events into
+// callbacks, or into calls of the old-style handlers, answers the connection's control commands, and owns the
+// layers below it.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "connection/core/port.h"
+
+class FDPort;
+struct PORT_SCAN_ARGS;
+
+// The answer to a look-up that a connect waits for; the argument of CONNLIB_RESOLVED.
+struct ConnResolved {
+    int result;  // 0, or why there is no address
+    int request;
+    CONN_ADDRINFO address;
+};
+
+class ConnectionPort final : public ConnPort, public std::enable_shared_from_this<ConnectionPort> {
+public:
+    ConnectionPort(ConnLib& lib, const CONN_CREATE& info, CONN_EVENT_PROC proc, enum conn_type type);
+    explicit ConnectionPort(ConnectionPort* server);  // for a connection that `server` accepted
+    ~ConnectionPort() override;
+
+    const char* GetName() const override { return "conn"; }
+    std::unique_ptr<ConnPort> Clone() const override { return nullptr; }  // accept() copies the stack
+
+    // ---- the stack ----
+    void append(std::unique_ptr<ConnPort> layer);  // at the bottom; the transport comes last
+    void append_transport(std::unique_ptr<FDPort> transport);
+    FDPort& transport() const { return *transport_; }
+    ConnProtocol* protocol() const { return protocol_; }
+    // Puts a protocol in the place of the present one, or of none; nothing for `layer` takes the present one
+    // away.
+    void ChangeProtocol(std::unique_ptr<ConnProtocol> layer);
+    int SetProtocol(::protocol* table);  // the one that the table stands for, on an open connection
+    std::shared_ptr<ConnectionPort> accept(
+        std::unique_ptr<FDPort> transport);  // a copy of this stack above it
+
+    // ---- down ----
+    int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
+    int Connect(const CONN_ADDRINFO& remote, int flags) override;
+    int Control(int command, void* arg, int size) override;
+    int Close(int flags);
+    void silence();  // the application hears nothing more
+    int UpgradeSecurity(xkv_list_tag* params, int flags, const void* data, size_t size);
+    int CreateTimer(int milliseconds, int id, CONN_HTIMER** out);
+    void start_connect_timeout(int flags);
+
+    // ---- up ----
+    void opened();  // takes the descriptor for a handle, enters the table, raises event 0
+    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void queue_message(request* message, const CONN_ADDRESS* from = nullptr);
+    int dispatch_messages();  // one event 4 for all that wait
+
+    // For a layer that connects in blocking mode: runs this connection alone until `done` says so. 0, 1023
+    // after so many milliseconds, or what went wrong.
+    int poll_until(const std::function<bool()>& done, int milliseconds);
+
+    bool closed() const { return closed_; }
+    bool silent() const { return !event_proc; }
+    bool old_style() const { return old_style_; }
+    conn_queue* input_queue() const { return record.conn_input_queue; }
+    // Old-style connections only: whoever polls for their messages alone takes them from the queue himself.
+    bool leaves_messages();
+    bool sends_pieces() const;  // ConnWriteAll may hand a framed message to the transport
+    void print(int number);
+
+    ConnLib& owner;
+    int handle = -1;              // -1 until event 0
+    const int64_t generation;     // tells apart two connections that had the same handle
+    struct connection record {};  // for the old-style handlers
+    void* cookie = nullptr;
+    uint64_t arg = 0;
+    CONN_EVENT_PROC event_proc = nullptr;  // null: nobody wants to hear any more
+    void* app_proc = nullptr;
+    CONN_ADDRESS address[2]{};  // local, remote
+    std::string host;           // as the application named it
+    int dns_request = -1;       // the look-up that a connect waits for
+    int connect_flags = 0;
+    bool secured = false;
+    ADDR_RESOLUTION_MODE resolution = RES_IPV4_V6;
+    PORT_SCAN_ARGS* scan = nullptr;  // of the poll that is handling this connection's input
+
+    // ---- whose turn it is to call the application, see callbacks.cpp ----
+    std::thread::id caller;  // the thread inside this connection's callback
+    int calls = 0;           // how deep
+    int64_t heard = 0;       // calls so far
+    int kept_events = 0;     // events that wait for their turn
+    int kept_input = 0;      // those among them that bring input
+
+private:
+    friend class Visit;
+    void link();  // the layers to their neighbours
+    void retire(ConnPort& layer);
+    int try_listen();
+    int continue_connect(const ConnResolved& resolved);
+    int set_tos(const void* arg, int size);
+
+    std::vector<std::unique_ptr<ConnPort>> layers_;  // between this port and the transport, from the top
+    std::unique_ptr<FDPort> transport_;
+    ConnProtocol* protocol_ = nullptr;                // among the layers
+    std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
+    int visitors_ = 0;                                // calls that are inside this connection
+    conn_queue own_queue_{};
+    PortTimer timer_;  // of a connect, or of a server's next try for its port
+    int backlog_ = 20;
+    bool old_style_ = false;  // handlers in place of a callback
+    bool closed_ = false;
+    std::vector<std::shared_ptr<ConnectionPort>> holds_;  // for callers of CONNLIB_FIND_AND_LOCK
+};
+
+// Names a state as the connection table prints it.
+const char* ConnPortStateToStr(PORT_STATE state);

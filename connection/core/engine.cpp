@@ -1,0 +1,458 @@
+#include "connection/core/engine.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "connection/core/fd_port.h"
+
+Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
+    if (port_) ++port_->visitors_;
+}
+
+Visit::~Visit() {
+    if (port_ && --port_->visitors_ == 0) port_->retired_.clear();
+}
+
+// ---- the table of connections
+// -------------------------------------------------------------------------------
+
+namespace {
+
+constexpr int background_timer_id = 0x100000;  // of every one: no timer of the queue has it
+CONN_HANDLE* const no_connection = reinterpret_cast<CONN_HANDLE*>(intptr_t{-1});
+
+int number_of(CONN_HANDLE* handle) {
+    return static_cast<int>(reinterpret_cast<intptr_t>(handle));
+}
+
+}  // namespace
+
+ConnLib::Slot* ConnLib::slot(int fd) {
+    return fd >= 0 && static_cast<size_t>(fd) < table_.size() ? &table_[static_cast<size_t>(fd)] : nullptr;
+}
+
+Visit ConnLib::find(CONN_HANDLE* handle) const {
+    const auto place = static_cast<size_t>(number_of(handle));
+    return Visit(place < table_.size() ? table_[place].port : nullptr);
+}
+
+Visit ConnLib::find(DescriptorId id) {
+    const Slot* found = slot(id.fd);
+    return Visit(found && found->generation == id.generation ? found->port : nullptr);
+}
+
+void ConnLib::add(std::shared_ptr<ConnectionPort> port) {
+    const auto place = static_cast<size_t>(port->handle);
+    if (place >= table_.size()) table_.resize(std::max(place + 1, table_.size() * 2));
+    // The application may have closed a wrapped descriptor without a word, and the system given its number
+    // again.
+    if (const Visit forgotten(table_[place].port); forgotten) {
+        forgotten->silence();
+        forgotten->transport().force_close();
+    }
+    table_[place].port = std::move(port);
+}
+
+void ConnLib::remove(ConnectionPort& port) {
+    Slot* found = slot(port.handle);
+    if (!found || found->port.get() != &port) return;
+    set_interest(port.handle, 0);
+    found->port.reset();
+    ++found->generation;
+}
+
+bool ConnLib::reused(const ConnectionPort& port) const {
+    const auto place = static_cast<size_t>(port.handle);
+    return place < table_.size() && table_[place].port && table_[place].port.get() != &port;
+}
+
+void ConnLib::set_interest(int fd, int events) {
+    Slot* found = slot(fd);
+    if (!found || !found->port || found->interest == events || !poller_) return;
+    const int error = poller_->set_interest({fd, found->generation}, found->interest, events);
+    found->interest = events;
+    if (error && events)
+        conn_error_line("%s queue refuses descriptor %d: %s\n", poller_->name(), fd, strerror(error));
+    if (!poller_->notices_changes()) wake();
+}
+
+// A message of up to this size travels behind its length in one packet.
+constexpr size_t largest_packet = 16380;
+
+int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size) {
+    const uint8_t length[] = {static_cast<uint8_t>(size >> 24), static_cast<uint8_t>(size >> 16),
+                              static_cast<uint8_t>(size >> 8), static_cast<uint8_t>(size)};
+    const _CBUFFER framed[] = {{length, sizeof length}, {data, size}};
+    OutputPiece piece{};  // the framed message, once the first connection wants it
+    int64_t added = 0;
+    int result = CONN_SUCCESS;
+    std::vector<std::shared_ptr<ConnectionPort>> full;  // beyond their high-water marks
+    for (int i = 0; i < count; ++i) {
+        const Slot* found = slot(number_of(handles[i]));
+        int refused = CONN_SUCCESS;
+        if (!found || !found->port) {
+            refused = CONN_ERROR_HANDLE;
+        } else if (size <= largest_packet && found->port->sends_pieces()) {
+            if (!piece.block) {
+                piece = output_blocks.add(framed, 2);
+                ++piece.block->pieces;
+            }
+            if (found->port->transport().add_piece(piece)) full.push_back(found->port);
+            added += static_cast<int64_t>(piece.size());
+        } else {
+            const Visit port(found->port);
+            refused = port->Send(&framed[1], 1, nullptr);
+        }
+        if (result == CONN_SUCCESS && refused >= CONN_ERROR_INIT) result = refused;
+    }
+    if (piece.block) output_blocks.release(*piece.block);
+    OutputQueue::total.fetch_add(added, std::memory_order_relaxed);
+    for (auto& each : full) {
+        const Visit port(std::move(each));
+        if (!port->closed()) port->transport().tell_high_water();
+    }
+    return result;
+}
+
+// ---- life
+// -----------------------------------------------------------------------------------------------------
+
+ConnLib::~ConnLib() {
+    stop_network_thread();
+    kept_.clear();
+    table_.clear();
+    if (wake_fd_ >= 0) close(wake_fd_);
+}
+
+int ConnLib::Init(const CONN_CREATE* info) {
+    conn_adjust_rlimit();
+    poller_ = make_poller(ConnGetProvider(info));
+    if (!poller_)
+        return conn_traced("CreateQueue(info,this,threadModel,connQueue,provider)", CONN_ERROR_INIT);
+    configure_proxy(info);
+    if (lock.multi_threaded()) {
+        wake_fd_ = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+        if (wake_fd_ < 0 || !poller_->serves(wake_fd_)) return CONN_ERROR_INIT;
+        poller_->set_interest({wake_fd_, 0}, 0, READABLE);
+    }
+    if (networked_) start_network_thread();
+    return CONN_SUCCESS;
+}
+
+int ConnLib::ShutDown() {
+    Locked hold(lock);
+    leaving_ = true;
+    wake();
+    lock.notify();
+    return CONN_SUCCESS;
+}
+
+int ConnLib::Cleanup() {
+    stop_network_thread();
+    Locked hold(lock);
+    conn_printf("ConnCleanup: %s\n", commonlib_get_version_info());
+    Print();
+    close_resolver();
+    for (size_t fd = 0; fd < table_.size(); ++fd)
+        if (const Visit port(table_[fd].port); port) {
+            port->silence();
+            port->transport().force_close();
+        }
+    kept_.clear();
+    wake();
+    poller_.reset();  // threads that still wait hold it, and find it gone when they return
+    return CONN_SUCCESS;
+}
+
+void ConnLib::Print() {
+    int number = 0;
+    for (const Slot& each : table_)
+        if (each.port) each.port->print(number++);
+    const std::pair<const char*, int64_t> lines[] = {
+        {"Timers created \t%d\n", stat.timers_created},
+        {"Timers deleted \t%d\n", stat.timers_deleted},
+        {"Invalid timers \t%d\n", stat.invalid_timers},
+        {"Conn created   \t%d\n", stat.created},
+        {"Conn accepted  \t%d\n", stat.accepted},
+        {"Conn connected \t%d\n", stat.connected},
+        {"Conn exceptions\t%d\n", stat.exceptions},
+        {"Conn closed    \t%d\n", stat.closed},
+        {"Conn deleted   \t%d\n", stat.deleted},
+        {"Conn balance   \t%d\n", stat.created - stat.deleted},
+        {"Errors         \t%d\n", stat.errors},
+    };
+    for (const auto& [format, value] : lines) conn_printf(format, static_cast<int>(value));
+}
+
+// ---- polling
+// -----------------------------------------------------------------------------------------------------
+
+void ConnLib::wake() {
+    if (waiting_ == 0 || woken_ || wake_fd_ < 0) return;
+    woken_ = true;
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(wake_fd_, &one, sizeof one);
+}
+
+void ConnLib::take_wake() {
+    if (leaving_ || !poller_) return;  // that all have to notice
+    uint64_t count;
+    if (read(wake_fd_, &count, sizeof count) > 0) woken_ = false;
+}
+
+void ConnLib::has_output(const FDPort& port) {
+    outputs_.push_back({port.fd(), slot(port.fd())->generation});
+    wake();
+}
+
+// Output that callbacks add meanwhile waits for the next pass.
+void ConnLib::write_outputs() {
+    for (size_t left = outputs_.size(); left && !outputs_.empty(); --left) {
+        const DescriptorId id = outputs_.front();
+        outputs_.pop_front();
+        if (const Visit port = find(id); port) port->transport().write_output();
+    }
+}
+
+int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
+    if (scan.timeout < 0) scan.timeout = 100;
+    if (networked_ && std::this_thread::get_id() != network_thread_.get_id()) return poll_kept(scan);
+    const int64_t end = g_clock64() + scan.timeout;
+    for (;;) {
+        bool busy = false;
+        const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
+        if (const int result = poll_once(scan, left, busy); result >= CONN_ERROR_INIT) return result;
+        if (busy || scan.nRequests) return CONN_SUCCESS;
+        if (!scan.handle || g_clock64() >= end) return CONN_TIME_PASSED;
+    }
+}
+
+// `busy`: something was done. For a single connection: the application heard of it.
+int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+    if (leaving_) return CONN_ERROR_ABORTED;
+    now = g_clock64();
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
+    if (with_timers) busy = run_timers() > 0;
+    write_outputs();
+    if (leaving_) return CONN_ERROR_ABORTED;
+    if (!poller_) {
+        conn_error_line("Connection library initialization error, no queue\n");
+        return CONN_ERROR_INIT;
+    }
+    if (with_timers) timeout = milliseconds_to_timer(timeout);
+    if (busy || !outputs_.empty() || !background_.empty()) timeout = 0;
+
+    bool ready = false;
+    const int result = scan.handle ? wait_for_one(scan, timeout, ready) : wait_for_all(scan, timeout, ready);
+    if (result >= CONN_ERROR_INIT) return result;
+    if (!ready && with_timers && !leaving_) ready = run_timers() > 0 || run_background_timers();
+    busy |= ready;
+    return leaving_ ? CONN_ERROR_ABORTED : CONN_SUCCESS;
+}
+
+int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+    std::vector<ReadyDescriptor> ready = std::move(spare_ready_);
+    ready.clear();
+    const auto poller = poller_;
+    ++waiting_;
+    const int result = poller->wait(lock, timeout, scan.filter, ready);
+    --waiting_;
+    if (result >= CONN_ERROR_INIT) return result;
+    now = g_clock64();
+    for (const ReadyDescriptor& each : ready) {
+        if (each.id.fd == wake_fd_) {
+            take_wake();
+            continue;
+        }
+        const Visit port = find(each.id);
+        if (!port) continue;  // closed since
+        busy = true;
+        handle(*port, each.events, scan);
+    }
+    spare_ready_ = std::move(ready);
+    return poller_ ? CONN_SUCCESS : CONN_ERROR_INIT;
+}
+
+int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+    const Visit port = find(scan.handle);
+    if (!port) return CONN_ERROR_HANDLE;
+    const int wanted = port->transport().interest();
+    if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet
+    const auto descriptor = port->transport().descriptor();
+    pollfd waits[] = {
+        {descriptor->fd(),
+         static_cast<short>((wanted & READABLE ? POLLIN : 0) | (wanted & WRITABLE ? POLLOUT : 0)), 0},
+        {wake_fd_, POLLIN, 0}};
+    ++waiting_;
+    {
+        Unlocked gap(lock);
+        AroundWait hooks;
+        ::poll(waits, wake_fd_ < 0 ? 1 : 2, timeout);
+    }
+    --waiting_;
+    now = g_clock64();
+    if (waits[1].revents) take_wake();
+    const short seen = waits[0].revents;
+    if (port->closed() || !seen) return CONN_SUCCESS;
+    const int64_t heard = port->heard;
+    handle(*port,
+           (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
+               (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0),
+           scan);
+    busy = port->heard != heard;
+    return CONN_SUCCESS;
+}
+
+void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
+    PORT_SCAN_ARGS* const outer = std::exchange(port.scan, &scan);
+    port.transport().handle_ready(events);
+    port.scan = outer;
+}
+
+// ---- timers
+// ---------------------------------------------------------------------------------------------------------
+
+int ConnLib::milliseconds_to_timer(int most) const {
+    const auto due = timers_.next_due();
+    return due ? static_cast<int>(std::clamp<int64_t>(*due - g_clock64(), 0, most)) : most;
+}
+
+int ConnLib::CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
+                         bool internal) {
+    if (info && info->flags & CONN_TIMER_BACKGROUND) {
+        CONN_EVENT event{};
+        event.event = CONN_EVENT_TIMER;
+        event.handle = no_connection;
+        event.id = background_timer_id;
+        event.cookie = info->cookie;
+        event.arg = info->arg;
+        event.app_proc = info->app_proc;
+        background_.push_back({event, proc, {}, 0, false});
+        if (out) *out = reinterpret_cast<CONN_HTIMER*>(intptr_t{background_timer_id});
+        wake();
+        lock.notify();
+        return CONN_SUCCESS;
+    }
+    const auto earliest = timers_.next_due();
+    const int result = timers_.create(info, proc, milliseconds, out, internal);
+    if (result != CONN_SUCCESS) return result;
+    ++stat.timers_created;
+    if (!earliest || timers_.next_due() < earliest) wake();
+    return result;
+}
+
+int ConnLib::DeleteTimer(CONN_HTIMER** timer) {
+    if (!timer) return conn_null_argument("id");
+    const int id = static_cast<int>(reinterpret_cast<intptr_t>(*timer));
+    int result = timers_.remove(*timer);
+    *timer = nullptr;
+    // One that has expired but waits for the application's thread will not be told either.
+    if (kept_.remove_if([id](const KeptEvent& each) { return each.timer && each.timer->event.id == id; }))
+        result = CONN_SUCCESS;
+    ++(result == CONN_SUCCESS ? stat.timers_deleted : stat.invalid_timers);
+    wait_for_timer(id);
+    return result;
+}
+
+// Until no other thread runs this timer's procedure: the caller frees next what the procedure uses.
+void ConnLib::wait_for_timer(int id) {
+    const std::thread::id self = std::this_thread::get_id();
+    const auto run_elsewhere = [&](const RunningTimer& each) {
+        return each.id == id && each.thread != self && each.waited_for && !waits_for(each.thread, self);
+    };
+    for (;;) {
+        const auto found = std::find_if(running_.begin(), running_.end(), run_elsewhere);
+        if (found == running_.end()) return;
+        const std::thread::id other = found->thread;
+        const auto mark = [&](std::thread::id value) {
+            for (RunningTimer& each : running_)
+                if (each.thread == self) each.waits_for = value;
+        };
+        mark(other);
+        lock.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(1));
+        mark({});
+    }
+}
+
+// Whether a thread that runs a timer's procedure waits in there, directly or through others, for another one.
+bool ConnLib::waits_for(std::thread::id thread, std::thread::id other) const {
+    for (size_t steps = 0; steps <= running_.size(); ++steps) {
+        const auto found = std::find_if(running_.begin(), running_.end(), [&](const RunningTimer& each) {
+            return each.thread == thread && each.waits_for != std::thread::id{};
+        });
+        if (found == running_.end()) return false;
+        if (found->waits_for == other) return true;
+        thread = found->waits_for;
+    }
+    return false;
+}
+
+int ConnLib::run_timers() {
+    constexpr int most = 1000;  // then the connections get their turn
+    const int64_t begin = g_clock64();
+    int ran = 0;
+    for (int before = -1; before != ran && ran < most && !leaving_;) {
+        before = ran;
+        const int64_t due = g_clock64();
+        const uint64_t armed = timers_.armed();  // what a procedure arms waits for the next round
+        while (auto timer = timers_.take(due, armed)) {
+            run_timer(*timer);
+            ++ran;
+            if (leaving_ || (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
+                return ran;
+        }
+    }
+    return ran;
+}
+
+bool ConnLib::took_too_long(int64_t milliseconds) {
+    if (milliseconds <= maximum_timers_processing_timeout_msec) return false;
+    conn_printf("._%s_timers WARNING: timers processing exceeded maximum timeout %d ms and took %d ms\n",
+                trace_time().c_str(), maximum_timers_processing_timeout_msec.load(),
+                static_cast<int>(milliseconds));
+    return break_timers_processing_loop;
+}
+
+void ConnLib::run_timer(ConnTimerQueue::Expired& timer) {
+    if (!timer.internal && on_network_thread()) {
+        keep(timer);
+        return;
+    }
+    const int64_t begin = extended_timers_processing_enabled ? g_clock64() : 0;
+    if (timer.internal) {
+        timer.proc(&timer.event);
+    } else {
+        const bool of_library = timer.name.starts_with('$');
+        const auto mine =
+            running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), !of_library, {}});
+        {
+            Unlocked gap(lock);
+            timer.proc(&timer.event);
+        }
+        running_.erase(mine);
+        lock.notify();
+    }
+    if (!extended_timers_processing_enabled) return;
+    if (const int64_t took = g_clock64() - begin; took > warning_timers_processing_timeout_msec)
+        conn_printf("._%s_timer(id=%lx,name='%s') WARNING: long timer procedure %d ms\n",
+                    trace_time().c_str(), static_cast<long>(timer.event.id), timer.name.c_str(),
+                    static_cast<int>(took));
+}
+
+// At least one, then as many as the time allows.
+bool ConnLib::run_background_timers() {
+    if (background_.empty()) return false;
+    const int64_t end = g_clock64() + conn_get_max_bgtimer_timeout();
+    do {
+        ConnTimerQueue::Expired timer = std::move(background_.front());
+        background_.pop_front();
+        timer.event.timeStamp = g_clock64();
+        run_timer(timer);
+    } while (!leaving_ && !background_.empty() && g_clock64() < end);
+    return true;
+}

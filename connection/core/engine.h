@@ -1,0 +1,190 @@
+// An instance of the library: the table of its connections, the poll loop, its timers, and how events reach
+// the application.
+#pragma once
+
+#include <deque>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "connection/core/connection_port.h"
+#include "connection/core/instance_lock.h"
+#include "connection/core/output.h"
+#include "connection/core/poller.h"
+#include "connection/core/timer_queue.h"
+
+// One poll of the application.
+struct PORT_SCAN_ARGS {
+    int mode = 0;
+    int timeout = 0;                // milliseconds
+    int nRequests = 0;              // old-style connections whose messages are left for the caller
+    fd_set* filter = nullptr;       // only these descriptors
+    fd_set* pending = nullptr;      // receives the connections counted in nRequests
+    CONN_HANDLE* handle = nullptr;  // only this connection
+};
+
+// Someone is inside the connection: keeps it, and the layers that were replaced meanwhile, until he has left.
+class Visit {
+public:
+    explicit Visit(std::shared_ptr<ConnectionPort> port = nullptr);
+    ~Visit();
+    Visit(Visit&&) = default;
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+
+    explicit operator bool() const { return port_ != nullptr; }
+    ConnectionPort& operator*() const { return *port_; }
+    ConnectionPort* operator->() const { return port_.get(); }
+
+private:
+    std::shared_ptr<ConnectionPort> port_;
+};
+
+// An event that waits for its turn: another thread is inside its connection's callback, or callbacks belong
+// to the application's threads and this one came on the network thread. It owns what its event points to.
+struct KeptEvent {
+    KeptEvent(const CONN_EVENT& event, std::shared_ptr<ConnectionPort> port);
+    explicit KeptEvent(const ConnTimerQueue::Expired& timer) : timer(timer) {}
+    KeptEvent(const KeptEvent&) = delete;
+    KeptEvent& operator=(const KeptEvent&) = delete;
+
+    CONN_EVENT event{};
+    std::shared_ptr<ConnectionPort> port;
+    std::optional<ConnTimerQueue::Expired> timer;  // in place of the two above
+
+private:
+    CONN_ADDRESS addresses_[2];
+    PORT_ERROR_INFO error_;
+    std::string bytes_;
+};
+
+class ConnLib {
+public:
+    ConnLib(bool multi_threaded, bool network_thread) : lock(multi_threaded), networked_(network_thread) {}
+    ~ConnLib();
+    int Init(const CONN_CREATE* info);
+    int Cleanup();  // closes everything
+    int ShutDown();
+    void Print();
+
+    // ---- connections (creation.cpp) ----
+    int ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
+                  const CONN_ADDRESS* local, CONN_HANDLE** out);
+    int CreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
+                     CONN_HANDLE** out);
+    int CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, CONN_HANDLE** out);
+    int InitDNS();
+    int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
+
+    // ---- the table: by descriptor, which is the handle ----
+    Visit find(CONN_HANDLE* handle) const;
+    void add(std::shared_ptr<ConnectionPort> port);
+    void remove(ConnectionPort& port);
+    bool reused(const ConnectionPort& port) const;  // its handle names another connection by now
+    void set_interest(int fd, int events);          // READABLE, WRITABLE; 0: forget the descriptor
+    bool serves(int fd) const { return poller_ && poller_->serves(fd); }
+
+    // ---- timers ----
+    int CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
+                    bool internal = false);
+    int DeleteTimer(CONN_HTIMER** timer);
+    int run_timers();  // how many ran
+    int milliseconds_to_timer(int most) const;
+
+    // ---- polling ----
+    int Poll(PORT_SCAN_ARGS& scan);
+    void has_output(const FDPort& port);  // to be written at the start of the next pass
+    void wake();                          // a thread that waits looks again
+
+    // ---- calling the application (callbacks.cpp) ----
+    int deliver(ConnectionPort& port, CONN_EVENT& event);
+
+    InstanceLock lock;
+    OutputBlocks output_blocks;
+    CONNLIB_STATISTICS stat{};
+    std::atomic<int> threads{0};           // that are bound to the instance
+    std::shared_ptr<void> resolver_state;  // the asynchronous resolver's own
+    int queries = 0;                       // levels of the lock that ConnQueryConnection has left held
+    int64_t now = 0;                       // g_clock64 when the present pass began
+
+private:
+    struct Slot {
+        std::shared_ptr<ConnectionPort> port;
+        uint32_t generation = 0;
+        int interest = 0;
+    };
+    struct RunningTimer {
+        int id;
+        std::thread::id thread;
+        bool waited_for;            // by who deletes it
+        std::thread::id waits_for;  // whose timer this thread is deleting
+    };
+
+    Slot* slot(int fd);
+    Visit find(DescriptorId id);
+
+    int poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
+    void write_outputs();
+    void take_wake();
+
+    void run_timer(ConnTimerQueue::Expired& timer);
+    bool run_background_timers();
+    bool took_too_long(int64_t milliseconds);
+    void wait_for_timer(int id);
+    bool waits_for(std::thread::id thread, std::thread::id other) const;
+
+    // callbacks.cpp
+    void call(ConnectionPort& port, CONN_EVENT& event);
+    void keep(const CONN_EVENT& event, ConnectionPort& port);
+    void keep(const ConnTimerQueue::Expired& timer);
+    bool call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only);
+    int poll_kept(PORT_SCAN_ARGS& scan);
+    bool on_network_thread() const {
+        return networked_ && std::this_thread::get_id() == network_thread_.get_id();
+    }
+    void start_network_thread();
+    void stop_network_thread();
+
+    // creation.cpp
+    int make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::unique_ptr<FDPort> transport,
+                  enum conn_type type, std::shared_ptr<ConnectionPort>& out);
+    int resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out);
+    void configure_proxy(const CONN_CREATE* info);
+    void close_resolver();
+
+    std::vector<Slot> table_;
+    std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
+    int wake_fd_ = -1;                // of a multi-threaded instance
+    bool woken_ = false;              // wake_fd_ is readable
+    int waiting_ = 0;                 // threads
+    bool leaving_ = false;
+    std::deque<DescriptorId> outputs_;  // connections to write at the start of the next pass
+    std::vector<ReadyDescriptor> spare_ready_;
+
+    ConnTimerQueue timers_;
+    std::deque<ConnTimerQueue::Expired> background_;
+    std::list<RunningTimer> running_;
+
+    std::list<KeptEvent> kept_;  // oldest first
+    const bool networked_;
+    std::thread network_thread_;
+    bool stopping_ = false;  // the network thread
+    int most_calls_ = 1000;  // of one poll, with a network thread
+
+    int resolver_client_ = -1;
+    bool use_proxy_ = false;
+    CONN_ADDRESS proxy_{};
+};
+
+// The current instance: the calling thread's, else the process's, else none.
+ConnLib* ConnLibInstance();
+void ConnSetGlobalInstance();  // the current one becomes the process's, which keeps no reference
+void ConnClrGlobalInstance();
+void ConnBindNetworkThread(ConnLib* lib);
+int ConnGetProvider(const CONN_CREATE* info);

@@ -1,0 +1,102 @@
+// The bottom of every stack: one descriptor, what it waits for, what it has to send, and how it closes.
+#pragma once
+
+#include <memory>
+
+#include "connection/core/output.h"
+#include "connection/core/port.h"
+
+// Closes the descriptor with its last holder. Whoever uses one without the lock holds it, so that its number
+// can't come to mean another connection meanwhile.
+class Descriptor {
+public:
+    explicit Descriptor(int fd, bool owned = true) : fd_(fd), owned_(owned) {}
+    ~Descriptor();
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    int fd() const { return fd_; }
+
+private:
+    const int fd_;
+    const bool owned_;
+};
+
+class FDPort : public ConnPort {
+public:
+    int Control(int command, void* arg, int size) override;
+    PORT_STATE GetState() const override { return state_; }
+
+    enum Transport : int { FD = 0, UDP = 3, TCP = 4 };
+    virtual Transport GetTransport() const = 0;
+
+    // A socket for addresses of this kind; `bind_now`: bound to this one. 0, 1000 or 1005.
+    virtual int open(const _CONN_SOCKADDR& local, int size, bool bind_now) = 0;
+    virtual void handle_ready(int events) = 0;  // a set of READABLE, WRITABLE, BROKEN
+    virtual void write_output() = 0;            // of the last pass
+    virtual size_t output_size() const = 0;
+    // For a message that goes to many: whether this port sends such pieces; takes one, and says whether it
+    // crossed the high-water mark.
+    virtual bool takes_pieces() const { return false; }
+    virtual bool add_piece(const OutputPiece& /*piece*/) { return false; }
+    virtual void address_pair(CONN_ADDRESS (&pair)[2]) const;  // local, remote
+
+    // Flags 0: now. Others: 2 when output waits, and goes on once it has left; 2 also stops reading.
+    int Close(int flags);
+    void force_close();  // whatever the state
+    void pause_input();  // the application doesn't keep up
+    void resume_input();
+    void hear();  // from now on, what arrives
+
+    int fd() const { return descriptor_ ? descriptor_->fd() : -1; }
+    const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }
+    int interest() const { return interest_; }
+    int last_error() const { return last_error_; }  // of the system, when a connect failed
+    void tell_high_water() { notify(CONN_EVENT_HIGH_WATER, nullptr, output_size()); }
+
+protected:
+    // What happened to the descriptor; decides by the state what becomes of it.
+    int notify(int event, const void* data = nullptr, size_t size = 0, const CONN_ADDRESS* address = nullptr);
+    int adopt(int fd);  // 1024 when the library can't serve it, which closes it
+    void set_state(PORT_STATE state) { state_ = state; }
+    void wait_for(int events);  // in addition
+    void stop_waiting_for(int events);
+    bool closing() const { return state_ == PORT_STATE_CLOSING; }
+    bool hears() const { return !paused_ && !deaf_; }
+    void ended_unheard();  // the peer has left, and nobody reads
+
+    virtual bool survives_errors() const { return false; }  // a datagram port does
+    virtual int64_t oldest_output() const = 0;              // when it came; INT64_MAX: there is none
+    virtual void drop_output() = 0;
+
+    bool crossed_high_water(size_t before) const;  // the output, since it had this size
+    void output_waits();  // the peer is behind: goes on when it reads, or raises event 16
+    void output_left();   // all of it: raises event 5
+    void check_expiration();
+
+    std::shared_ptr<Descriptor> descriptor_;
+    int last_error_ = 0;
+
+private:
+    friend class ConnPort;  // RaiseException
+    int fail(int result, int error, const CONN_ADDRESS* address);
+    int finish_close(bool tell);
+    void apply_interest();
+
+    PORT_STATE state_ = PORT_STATE_UNKNOWN;
+    int interest_ = 0;     // what the port waits for
+    bool paused_ = false;  // but not for input
+    bool deaf_ = false;    // a close has stopped reading
+    int high_water_ = 0;
+    int low_water_ = 0;
+    const int send_timeout_ = conn_get_max_timeout();  // seconds
+    PortTimer expiration_;
+};
+
+std::unique_ptr<FDPort> make_tcp_port(ConnLib& lib);
+std::unique_ptr<FDPort> make_udp_port();
+std::unique_ptr<FDPort> make_wrapped_port(int fd);  // a descriptor of the application, which only watches it
+
+// The port's own commands to itself.
+enum : int { PORT_RESUME_ACCEPTING = 90 };
+
+int conn_get_socket_error(int fd);  // the pending error; 0: none, -1: can't be read

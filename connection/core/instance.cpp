@@ -1,0 +1,130 @@
+// Starting an instance, finding the current one, and ending it.
+#include <cstring>
+#include <utility>
+
+#include "connection/core/engine.h"
+
+namespace {
+
+thread_local ConnLib* thread_instance = nullptr;  // one reference each
+std::atomic<ConnLib*> global_instance{nullptr};   // none
+
+void bind(ConnLib* lib) {
+    ConnLib* before = std::exchange(thread_instance, lib);
+    if (lib) ++lib->threads;
+    if (before && --before->threads == 0) delete before;
+}
+
+struct ProviderName {
+    const char* name;
+    int id;
+};
+constexpr ProviderName providers[] = {{"default", CONN_PROVIDER_DEFAULT},
+                                      {"select", CONN_PROVIDER_SELECT},
+                                      {"poll", CONN_PROVIDER_POLL},
+                                      {"queue", 3},
+                                      {"asyncselect", 4},
+                                      {"pollset", 6},
+                                      {"epoll", CONN_PROVIDER_EPOLL}};
+
+}  // namespace
+
+int conn_global_exit = 0;
+int conn_threaded_fast_poll_enabled = 0;
+
+ConnLib* ConnLibInstance() {
+    return thread_instance ? thread_instance : global_instance.load();
+}
+
+void ConnBindNetworkThread(ConnLib* lib) {
+    thread_instance = lib;
+}
+
+void ConnSetGlobalInstance() {
+    if (ConnLib* lib = ConnLibInstance()) global_instance = lib;
+}
+void ConnClrGlobalInstance() {
+    global_instance = nullptr;
+}
+
+int ConnGetInstance(CONN_INSTANCE** out) {
+    ConnLib* lib = ConnLibInstance();
+    if (!lib) return CONN_ERROR_INIT;
+    if (out) *out = reinterpret_cast<CONN_INSTANCE*>(lib);
+    return CONN_SUCCESS;
+}
+
+const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char* dflt) {
+    const auto* arguments = info ? static_cast<const _CONN_ARGS*>(info->proto_params) : nullptr;
+    return arguments ? conn_cfg_get_arg_option(arguments->argc, arguments->argv, name, dflt) : dflt;
+}
+
+int ConnProviderByName(const char* name) {
+    for (const ProviderName& each : providers)
+        if (name && strcasecmp(name, each.name) == 0) return each.id;
+    return CONN_PROVIDER_DEFAULT;
+}
+
+int ConnGetProvider(const CONN_CREATE* info) {
+    constexpr int deprecated_default = 5;
+    if (const char* name = ConnGetOption(info, "-conn-provider", getenv("VTRX_CONN_PROVIDER"))) {
+        for (const ProviderName& each : providers)
+            if (each.id != CONN_PROVIDER_DEFAULT && strcmp(name, each.name) == 0) return each.id;
+        conn_error_line(
+            "Incorrect value '%s' for option -conn-provider / environment value VTRX_CONN_PROVIDER\n", name);
+    }
+    return info && info->protoid != deprecated_default ? info->protoid : int{CONN_PROVIDER_DEFAULT};
+}
+
+int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC, CONN_INSTANCE** result) {
+    if (thread_instance) {
+        conn_error_line("ConnStartup: instance already initialized\n");
+        return CONN_ERROR_INIT;
+    }
+    constexpr int thread_queue = 3;  // a mode that was never supported
+    const int mode = info ? info->flags & 0x1F : int{CONN_SINGLE_THREADED};
+    if (mode > CONN_NETWORK_THREAD) return CONN_ERROR_MEMORY;
+    if (mode == CONN_JOIN || mode == thread_queue) {
+        auto* base = static_cast<ConnLib*>(info->init_ex);
+        if (!base) return conn_null_argument("base");
+        if (!base->lock.multi_threaded()) {
+            conn_error_line("ConnStartup: Invalid thread model '%d' of base instance\n", 1);
+            return CONN_ERROR_INIT;
+        }
+        if (mode == thread_queue)
+            return conn_traced("ConnCreateThreadQueue(lib,provider)", CONN_ERROR_INTERNAL);
+        bind(base);
+        return CONN_SUCCESS;
+    }
+    auto lib = std::make_unique<ConnLib>(mode != CONN_SINGLE_THREADED, mode == CONN_NETWORK_THREAD);
+    if (const int started = lib->Init(info); started >= CONN_ERROR_INIT)
+        return conn_traced("lib->Init(info)", started);
+    bind(lib.release());
+    if (result) ConnGetInstance(result);
+    return CONN_SUCCESS;
+}
+
+int ConnStartup(int provider, int mode, CONN_INSTANCE* base) {
+    CONN_CREATE info{};
+    info.protoid = provider;
+    info.flags = mode;
+    info.init_ex = base;
+    return ConnStartupEx(&info, nullptr, nullptr);
+}
+
+int ConnCleanup(const void*) {
+    ConnLib* lib = ConnLibInstance();
+    const int result = lib ? lib->Cleanup() : int{CONN_ERROR_INIT};
+    if (result >= CONN_ERROR_INIT) return conn_traced("ConnLibInstance().Cleanup()", result);
+    bind(nullptr);
+    return CONN_SUCCESS;
+}
+
+int ConnShutDown() {
+    ConnLib* lib = ConnLibInstance();
+    return lib ? lib->ShutDown() : conn_traced("ConnLibInstance().ShutDown()", CONN_ERROR_INIT);
+}
+
+void ConnDLLCleanup() {
+    conn_global_exit = 1;
+}

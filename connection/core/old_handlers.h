@@ -1,0 +1,7 @@
+// Events for applications that gave handlers in place of a callback.
+#pragma once
+
+#include "connection/connlib.h"
+
+int OldConnectionEventProc(CONN_EVENT* event);  // its cookie is the connection's record
+void tell_closed(connection* record);           // to the callback that conn_set_closed_callback installed

@@ -1,0 +1,281 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "connection/core/poller.h"
+#include "connection/core/timer_queue.h"
+#include "connection/trace.h"
+
+// ---- hooks around each wait
+// ---------------------------------------------------------------------------------
+
+namespace {
+
+void (*pre_wait_hook)() = nullptr;
+void (*post_wait_hook)() = nullptr;
+conn_preselect_hook_t preselect_hook = nullptr;
+conn_postselect_hook_t postselect_hook = nullptr;
+
+// What a failed wait comes to: an interrupted one has found nothing.
+int failed_wait(const char* name) {
+    const int error = errno;
+    if (error == EINTR) return CONN_SUCCESS;
+    conn_debug_line("%s fails %d\n", name, error);
+    return CONN_ERROR_SCAN;
+}
+
+}  // namespace
+
+AroundWait::AroundWait() {
+    if (pre_wait_hook) pre_wait_hook();
+}
+
+AroundWait::~AroundWait() {
+    if (post_wait_hook) post_wait_hook();
+}
+
+void ConnSetLockHook(void (*pre)(), void (*post)()) {
+    pre_wait_hook = pre;
+    post_wait_hook = post;
+}
+
+void conn_set_select_hooks(conn_preselect_hook_t preproc, conn_postselect_hook_t postproc) {
+    preselect_hook = preproc;
+    postselect_hook = postproc;
+}
+
+// ---- epoll
+// ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class EpollPoller final : public Poller {
+public:
+    EpollPoller() : epoll_(epoll_create1(EPOLL_CLOEXEC)) {}
+    ~EpollPoller() override {
+        if (epoll_ >= 0) close(epoll_);
+    }
+    bool ok() const { return epoll_ >= 0; }
+    const char* name() const override { return "epoll"; }
+    bool notices_changes() const override { return true; }
+
+    int set_interest(DescriptorId id, int before, int now) override {
+        epoll_event event{};
+        event.events = (now & READABLE ? uint32_t{EPOLLIN} : 0) | (now & WRITABLE ? uint32_t{EPOLLOUT} : 0);
+        event.data.u64 = uint64_t{id.generation} << 32 | static_cast<uint32_t>(id.fd);
+        const int operation = !now ? EPOLL_CTL_DEL : before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+        return epoll_ctl(epoll_, operation, id.fd, &event) == 0 ? 0 : errno;
+    }
+
+    int wait(InstanceLock& lock, int timeout, const fd_set* filter,
+             std::vector<ReadyDescriptor>& ready) override {
+        if (filter) return CONN_ERROR_FILTER;
+        epoll_event events[most_events];
+        int count;
+        {
+            Unlocked gap(lock);
+            AroundWait hooks;
+            count = epoll_wait(epoll_, events, most_events, timeout);
+            if (conn_debug_select)
+                conn_printf("._%s_EPoll( m_nEPollfd=%d, nResult=%d, args.timeout=%d ) \n",
+                            trace_time().c_str(), epoll_, count, timeout);
+        }
+        if (count < 0) return failed_wait("epoll");
+        for (int i = 0; i < count; ++i) {
+            const uint32_t seen = events[i].events;
+            ready.push_back({{static_cast<int>(events[i].data.u64 & UINT32_MAX),
+                              static_cast<uint32_t>(events[i].data.u64 >> 32)},
+                             (seen & EPOLLIN ? READABLE : 0) | (seen & EPOLLOUT ? WRITABLE : 0) |
+                                 (seen & (EPOLLERR | EPOLLHUP) ? BROKEN : 0)});
+        }
+        return CONN_SUCCESS;
+    }
+
+private:
+    static constexpr int most_events = 512;
+    const int epoll_;
+};
+
+// ---- poll: the system gets the whole list with each wait
+// ------------------------------------------------------------
+
+class PollPoller final : public Poller {
+public:
+    const char* name() const override { return "poll"; }
+
+    int set_interest(DescriptorId id, int before, int now) override {
+        if (static_cast<size_t>(id.fd) >= places_.size())
+            places_.resize(static_cast<size_t>(id.fd) + 1, nowhere);
+        size_t& place = places_[static_cast<size_t>(id.fd)];
+        if (!before) {
+            place = waits_.size();
+            waits_.push_back({id.fd, 0, 0});
+            generations_.push_back(id.generation);
+        }
+        if (!now) {
+            places_[static_cast<size_t>(waits_.back().fd)] = place;
+            waits_[place] = waits_.back();
+            generations_[place] = generations_.back();
+            waits_.pop_back();
+            generations_.pop_back();
+            place = nowhere;
+        } else {
+            waits_[place].events =
+                static_cast<short>((now & READABLE ? POLLIN : 0) | (now & WRITABLE ? POLLOUT : 0));
+        }
+        return 0;
+    }
+
+    int wait(InstanceLock& lock, int timeout, const fd_set* filter,
+             std::vector<ReadyDescriptor>& ready) override {
+        if (filter) return CONN_ERROR_FILTER;
+        // Copies, since other threads may change the list meanwhile.
+        std::vector<pollfd> waits = waits_;
+        const std::vector<uint32_t> generations = generations_;
+        int count;
+        {
+            Unlocked gap(lock);
+            AroundWait hooks;
+            trace(waits, timeout);
+            count = poll(waits.data(), waits.size(), timeout);
+            if (conn_debug_select) conn_printf("-%d->@%s\n", count, trace_time().c_str());
+        }
+        if (count < 0) return failed_wait("Pool");
+        for (size_t i = 0; i < waits.size() && count > 0; ++i) {
+            const short seen = waits[i].revents;
+            if (!seen) continue;
+            --count;
+            ready.push_back({{waits[i].fd, generations[i]},
+                             (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
+                                 (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0)});
+        }
+        return CONN_SUCCESS;
+    }
+
+private:
+    static void trace(const std::vector<pollfd>& waits, int timeout) {
+        if (!conn_debug_select) return;
+        std::string line = "._" + trace_time() + "_Poll(";
+        for (const pollfd& each : waits)
+            line += std::to_string(each.fd) + ":" + (each.events & POLLIN ? "R" : "") +
+                    (each.events & POLLOUT ? "W" : "") + ",";
+        conn_printf("%sN=%d,t/o=%d)", line.c_str(), static_cast<int>(waits.size()), timeout);
+    }
+
+    static constexpr size_t nowhere = SIZE_MAX;
+    std::vector<pollfd> waits_;
+    std::vector<uint32_t> generations_;  // beside waits_
+    std::vector<size_t> places_;         // in waits_, by descriptor
+};
+
+// ---- select: no descriptor from 1024 on, but it can be asked for some of them
+// ------------------------------------------
+
+class SelectPoller final : public Poller {
+public:
+    const char* name() const override { return "select"; }
+    bool serves(int fd) const override { return fd < FD_SETSIZE; }
+
+    int set_interest(DescriptorId id, int, int now) override {
+        (now & READABLE) ? FD_SET(id.fd, &read_) : FD_CLR(id.fd, &read_);
+        (now & WRITABLE) ? FD_SET(id.fd, &write_) : FD_CLR(id.fd, &write_);
+        generations_[id.fd] = id.generation;
+        if (now) highest_ = std::max(highest_, id.fd);
+        return 0;
+    }
+
+    int wait(InstanceLock& lock, int timeout, const fd_set* filter,
+             std::vector<ReadyDescriptor>& ready) override {
+        fd_set readable = read_, writable = write_;
+        while (highest_ >= 0 && !FD_ISSET(highest_, &read_) && !FD_ISSET(highest_, &write_)) --highest_;
+        const int size = highest_ + 1;
+        if (filter)
+            for (int fd = 0; fd < size; ++fd)
+                if (!FD_ISSET(fd, filter)) {
+                    FD_CLR(fd, &readable);
+                    FD_CLR(fd, &writable);
+                }
+        uint32_t generations[FD_SETSIZE];
+        memcpy(generations, generations_, sizeof *generations * static_cast<size_t>(size));
+        int count;
+        {
+            Unlocked gap(lock);
+            AroundWait hooks;
+            timeval time{timeout / 1000, timeout % 1000 * 1000};
+            timeval* until = &time;
+            int asked = size;
+            if (preselect_hook) asked = preselect_hook(size, &readable, &writable, nullptr, &until);
+            if (conn_debug_select)
+                conn_printf("._%s_Sel(%d,%s,%s,t/o=%d.%03d)\n", trace_time().c_str(), asked,
+                            text(asked, readable).c_str(), text(asked, writable).c_str(), timeout / 1000,
+                            timeout % 1000);
+            count = select(asked, &readable, &writable, nullptr, until);
+            if (conn_debug_select)
+                conn_printf("-%d->%s,%s @%s\n", count, text(asked, readable).c_str(),
+                            text(asked, writable).c_str(), trace_time().c_str());
+            if (count >= 0 && postselect_hook) postselect_hook(asked, &readable, &writable, nullptr);
+        }
+        if (count < 0 &&
+            errno == EBADF) {  // one was closed: by another thread, or by the application behind our back
+            for (int fd = 0; fd < size; ++fd)
+                if ((FD_ISSET(fd, &read_) || FD_ISSET(fd, &write_)) && fcntl(fd, F_GETFD) < 0)
+                    ready.push_back({{fd, generations_[fd]}, BROKEN});
+            return CONN_SUCCESS;
+        }
+        if (count < 0) return failed_wait("select");
+        for (int fd = 0; fd < size && count > 0; ++fd) {
+            const int events =
+                (FD_ISSET(fd, &readable) ? READABLE : 0) | (FD_ISSET(fd, &writable) ? WRITABLE : 0);
+            if (events) ready.push_back({{fd, generations[fd]}, events});
+        }
+        return CONN_SUCCESS;
+    }
+
+private:
+    // Four descriptors a digit, the lowest in the highest bit; a last incomplete group only if it isn't
+    // empty.
+    static std::string text(int count, const fd_set& set) {
+        std::string digits;
+        for (int first = 0; first < count; first += 4) {
+            int digit = 0;
+            for (int i = 0; i < 4 && first + i < count; ++i) digit |= FD_ISSET(first + i, &set) ? 8 >> i : 0;
+            if (digit || first + 4 <= count) digits += "0123456789ABCDEF"[digit];
+        }
+        return digits;
+    }
+
+    fd_set read_{}, write_{};
+    uint32_t generations_[FD_SETSIZE]{};
+    int highest_ = -1;
+};
+
+}  // namespace
+
+std::unique_ptr<Poller> make_poller(int provider) {
+    switch (provider) {
+        case CONN_PROVIDER_DEFAULT:
+        case CONN_PROVIDER_EPOLL: {
+            auto poller = std::make_unique<EpollPoller>();
+            if (!poller->ok()) {
+                conn_error_line("epoll_create() failed, error - %s, %d, could not initilize FDEPollQueue.\n",
+                                ConnGetOsErrorName(errno), errno);
+                return nullptr;
+            }
+            return poller;
+        }
+        case CONN_PROVIDER_POLL:
+            return std::make_unique<PollPoller>();
+        case 3:
+            return nullptr;  // a queue of another system
+        default:
+            conn_error_line("Invalid queue provider id %d\n", provider);
+            [[fallthrough]];
+        case CONN_PROVIDER_SELECT:
+            return std::make_unique<SelectPoller>();
+    }
+}

@@ -1,0 +1,131 @@
+#include "connection/core/port.h"
+
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
+#include "connection/core/requests.h"
+
+namespace {
+
+int broken_stack(const char* operation, const ConnPort& port, int result) {
+    conn_error_line("%s: Protocol stack built inproperly, break in '%s' port\n", operation, port.GetName());
+    return result;
+}
+
+}  // namespace
+
+int ConnPort::Listen(const CONN_ADDRESS& address, int backlog, int flags) {
+    return next_ ? next_->Listen(address, backlog, flags) : broken_stack("Listen", *this, CONN_ERROR_INIT);
+}
+
+int ConnPort::Connect(const CONN_ADDRINFO& remote, int flags) {
+    return next_ ? next_->Connect(remote, flags) : broken_stack("Connect2", *this, CONN_ERROR_INIT);
+}
+
+int ConnPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
+    return next_ ? next_->Send(buffers, count, to) : broken_stack("Send", *this, CONN_ERROR_SEND);
+}
+
+int ConnPort::Control(int command, void* arg, int size) {
+    return next_ ? next_->Control(command, arg, size) : int{CONN_ERROR_IOCTL};
+}
+
+PORT_STATE ConnPort::GetState() const {
+    return next_ ? next_->GetState() : PORT_STATE_UNKNOWN;
+}
+
+int ConnPort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    return prev_ ? prev_->HandleEvent(event, data, size, address) : int{CONN_SUCCESS};
+}
+
+int ConnPort::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+    return prev_ ? prev_->HandleInput(data, size, from) : broken_stack("HandleInput", *this, CONN_ERROR_RECV);
+}
+
+int ConnPort::RaiseException(int result, int error, const CONN_ADDRESS* address) {
+    return in_use() ? top_->transport().fail(result, error, address) : int{CONN_SUCCESS};
+}
+
+bool ConnPort::in_use() const {
+    return top_ && !top_->closed();
+}
+ConnLib& ConnPort::lib() const {
+    return top_->owner;
+}
+CONN_HANDLE* ConnPort::GetConnHandle() const {
+    return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(top_ ? top_->handle : -1));
+}
+int ConnPort::GetPortHandle() const {
+    return top_ ? top_->transport().fd() : -1;
+}
+ADDR_RESOLUTION_MODE ConnPort::resolution_mode() const {
+    return top_->resolution;
+}
+
+// ---- protocols
+// ----------------------------------------------------------------------------------------------
+
+int ConnProtocol::Control(int command, void* arg, int size) {
+    switch (command) {
+        case PROTOCOL_CONFIGURE:
+            return holds<xkv_list_tag*>("XKVList*", arg, size) ? Configure(*static_cast<xkv_list_tag**>(arg))
+                                                               : int{CONN_ERROR_ARG};
+        case PROTOCOL_GET_LAYER:
+            if (!holds<ConnProtocol*>("ConnProtocol*", arg, size)) return CONN_ERROR_ARG;
+            *static_cast<ConnProtocol**>(arg) = this;
+            return CONN_SUCCESS;
+        default:
+            return ConnPort::Control(command, arg, size);
+    }
+}
+
+int ConnProtocol::AddMessage(const void* data, size_t size, const CONN_ADDRESS* from) {
+    if (!in_use()) return CONN_PORT_GONE;
+    connection().queue_message(make_request(data, size, connection().handle), from);
+    return CONN_SUCCESS;
+}
+
+int ConnProtocol::AddRequest(unsigned char* data, size_t size) {
+    request* message = adopt_request(data, size, in_use() ? connection().handle : -1);
+    if (!in_use()) {
+        conn_free_request(message);
+        return CONN_PORT_GONE;
+    }
+    connection().queue_message(message);
+    return CONN_SUCCESS;
+}
+
+int ConnProtocol::DispatchRequests() {
+    return in_use() ? connection().dispatch_messages() : int{CONN_PORT_GONE};
+}
+
+// ---- timers
+// ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What an expired timer has to find its connection again: the number of the connection and the command.
+constexpr int command_bits = 16;
+
+int port_timer_expired(CONN_EVENT* event) {
+    Visit port = ConnLibInstance()->find(static_cast<CONN_HANDLE*>(event->cookie));
+    if (port && port->generation == static_cast<int64_t>(event->arg >> command_bits))
+        port->Control(static_cast<int>(event->arg & ((1 << command_bits) - 1)), nullptr, 0);
+    return 0;
+}
+
+}  // namespace
+
+int PortTimer::start(ConnPort& port, const char* name, int command, int milliseconds) {
+    stop();
+    lib_ = &port.lib();
+    CONN_CREATE info{};
+    info.name = name;
+    info.cookie = port.GetConnHandle();
+    info.arg =
+        static_cast<uint64_t>(port.connection().generation) << command_bits | static_cast<unsigned>(command);
+    return lib_->CreateTimer(&info, port_timer_expired, milliseconds, &timer_, true);
+}
+
+void PortTimer::stop() {
+    if (timer_) lib_->DeleteTimer(&timer_);
+}

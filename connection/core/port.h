@@ -1,0 +1,131 @@
+// A connection is a stack of layers. From the top: the ConnectionPort, which talks to the application; a
+// framing protocol; TLS; a SOCKS proxy; the transport, which talks to the system. All but the first and the
+// last are optional. Requests travel down, events and input travel up; a layer overrides what it changes, and
+// what it doesn't override passes it by.
+//
+// What a layer may rely on:
+// - Everything runs under the instance's lock, constructors, destructors and expired timers included.
+// - A call upwards (HandleEvent, HandleInput, DispatchRequests, RaiseException) may reach the application,
+// and the
+//   lock is given up while the application runs; so may Send, whose data can cross the high-water mark.
+//   Afterwards the connection may be closed, or this layer replaced by another: ask in_use() before touching
+//   anything, and if it says no, return. The layer itself is kept until the last call that is inside the
+//   connection has left it.
+// - Input comes to one thread at a time and in order.
+// - Nothing blocks. The blocking connect of a layer polls its own connection, see ConnectionPort::poll_until.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "connection/connlib.h"
+#include "connection/trace.h"
+
+class ConnectionPort;
+class ConnLib;
+
+struct _CBUFFER {
+    const void* data;
+    size_t size;
+};
+
+class ConnPort {
+public:
+    ConnPort() = default;
+    virtual ~ConnPort() = default;
+    ConnPort(const ConnPort&) = delete;
+    ConnPort& operator=(const ConnPort&) = delete;
+
+    virtual const char* GetName() const = 0;
+
+    // ---- down ----
+    virtual int Listen(const CONN_ADDRESS& address, int backlog, int flags);
+    // CONN_ASYNC in `flags`: returns at once, and event 2 or 8 follows. Otherwise returns when connected or
+    // not.
+    virtual int Connect(const CONN_ADDRINFO& remote, int flags);
+    // Sends all or nothing: 0, 1015 when not connected. The bytes are copied.
+    virtual int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to);
+    virtual int Control(int command, void* arg, int size);  // pass on what you don't know
+    virtual PORT_STATE GetState() const;
+
+    // ---- up ----
+    virtual int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address);
+    virtual int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from);
+
+    // The same layer for a connection that the present one, a server, has accepted: configured, without a
+    // past.
+    virtual std::unique_ptr<ConnPort> Clone() const = 0;
+
+    // Reports a failure as event 8: a result code, an error number, the address concerned. A second one is
+    // ignored.
+    int RaiseException(int result, int error, const CONN_ADDRESS* address);
+
+    bool in_use() const;  // part of a connection that isn't closed
+    ConnectionPort& connection() const { return *top_; }
+    ConnLib& lib() const;
+    CONN_HANDLE* GetConnHandle() const;
+    int GetPortHandle() const;  // the descriptor, for traces and control packets
+    ADDR_RESOLUTION_MODE resolution_mode() const;
+    bool traced(unsigned line_class) const {  // CONN_TRACE_OPEN and the like
+        return conn_trace_flags & (line_class | CONN_TRACE_PORTS);
+    }
+
+private:
+    friend class ConnectionPort;
+    ConnectionPort* top_ = nullptr;
+    ConnPort* prev_ = nullptr;  // above
+    ConnPort* next_ = nullptr;  // below
+};
+
+// A framing protocol: tells messages apart in the input and marks them in the output.
+class ConnProtocol : public ConnPort {
+public:
+    virtual int Configure(xkv_list_tag* /*params*/) { return 0; }
+    virtual int BeforeReplace() { return 0; }  // by another protocol, on an open connection
+    virtual int AfterReplace() { return 0; }   // of another protocol
+
+    // True: a message of up to 16380 bytes goes out as its length, 4 bytes big-endian, and its bytes.
+    // ConnWriteAll then builds that once for all connections and hands it to the layer below this one.
+    virtual bool sends_length_and_bytes() const { return false; }
+
+    // True: the start of a message waits for its rest. A connection in this state can't be upgraded to TLS,
+    // since what came in the clear must not pass for protected.
+    virtual bool holds_input() const { return false; }
+
+    int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
+
+    // Queues a complete message for the application.
+    int AddMessage(const void* data, size_t size, const CONN_ADDRESS* from = nullptr);  // copies
+    int AddRequest(unsigned char* data, size_t size);  // takes over a block from malloc
+    // Tells the application of what was queued: call it once, after the whole input has been looked at.
+    int DispatchRequests();
+};
+
+// A timer of a layer. When it expires, `command` goes to the connection with ConnPort::Control and finds the
+// layer that answers it, if the connection still lives.
+class PortTimer {
+public:
+    PortTimer() = default;
+    ~PortTimer() { stop(); }
+    PortTimer(const PortTimer&) = delete;
+    PortTimer& operator=(const PortTimer&) = delete;
+
+    int start(ConnPort& port, const char* name, int command, int milliseconds);  // once; stops a running one
+    void stop();
+    void expired() { timer_ = nullptr; }  // to be said by whoever answers the command
+    bool running() const { return timer_; }
+
+private:
+    ConnLib* lib_ = nullptr;
+    CONN_HTIMER* timer_ = nullptr;
+};
+
+// For Control: whether `arg` can hold a T; prints the check that failed.
+template <class T>
+bool holds(const char* type, void* arg, int size) {
+    if (arg && size >= static_cast<int>(sizeof(T))) return true;
+    if (conn_trace_flags & CONN_TRACE_CALL)
+        conn_printf("_CHECK_IOCTL(%s,arg,size)= %d\n", type, CONN_ERROR_ARG);
+    return false;
+}

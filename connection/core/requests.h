@@ -1,0 +1,9 @@
+// Making the messages that wait in a conn_queue; conn_free_request releases them. All are request_ex records.
+#pragma once
+
+#include "connection/sockets.h"
+
+request_ex* make_request(const void* data, size_t size, int socket);  // record and copied bytes in one block
+request_ex* adopt_request(unsigned char* data, size_t size, int socket);  // takes over a block from malloc
+
+bool conn_queue_holds(conn_queue* q, int fd);  // a message of this connection

@@ -1,0 +1,333 @@
+// The transport of streams: connects, listens and accepts, reads up to 64 KB a pass, writes once a pass.
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
+
+namespace {
+
+constexpr size_t read_size = 64 * 1024;  // at once; more of it would be cold when the application sees it
+constexpr int most_accepts = 64;         // a pass, so that others get their turn
+constexpr int accept_pause = 100;        // milliseconds without accepting, when there are no descriptors left
+constexpr int default_backlog = 5;
+
+const sockaddr* system_address(const _CONN_SOCKADDR& address) {
+    return reinterpret_cast<const sockaddr*>(&address);
+}
+
+class FDTCPPort final : public FDPort {
+public:
+    explicit FDTCPPort(OutputBlocks& blocks) : output_(blocks) {}
+
+    const char* GetName() const override { return "tcp"; }
+    Transport GetTransport() const override { return TCP; }
+    std::unique_ptr<ConnPort> Clone() const override {
+        return nullptr;
+    }  // accept_one() makes one with a descriptor
+
+    int open(const _CONN_SOCKADDR& local, int size, bool bind_now) override;
+    int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
+    int Connect(const CONN_ADDRINFO& remote, int flags) override;
+    int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
+    int Control(int command, void* arg, int size) override;
+    void handle_ready(int events) override;
+    void write_output() override;
+    size_t output_size() const override { return output_.size(); }
+    int64_t oldest_output() const override { return output_.oldest(); }
+    void drop_output() override { output_.clear(); }
+    bool takes_pieces() const override {
+        return GetState() == PORT_STATE_CONNECTED && !blocking_ && !write_error_;
+    }
+    bool add_piece(const OutputPiece& piece) override;
+
+private:
+    bool accept_one();
+    void read(int events);
+    int connect_blocking(const CONN_ADDRINFO& remote, int timeout);
+    int send_blocking(const _CBUFFER* buffers, int count);
+
+    OutputQueue output_;
+    bool listed_ = false;    // to be written at the start of the next pass
+    bool blocking_ = false;  // connected so: a write returns when its bytes have left
+    bool writing_ = false;   // a thread is in such a write
+    int write_error_ = 0;    // told once the input has been read to its end
+    PortTimer accept_timer_;
+};
+
+// ---- connecting
+// ---------------------------------------------------------------------------------------------
+
+int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
+    const int fd = socket(local.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (fd < 0) {
+        conn_traced("socket(tcp)", errno);
+        return CONN_ERROR_INIT;
+    }
+    if (adopt(fd) != CONN_SUCCESS) return CONN_ERROR_INIT;
+    conn_set_nodelay(fd, 1);
+    return !bind_now || bind(fd, system_address(local), static_cast<socklen_t>(size)) == 0 ? CONN_SUCCESS
+                                                                                           : CONN_ERROR_BIND;
+}
+
+int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
+    if (!descriptor_) return CONN_ERROR_INIT;
+    set_state(PORT_STATE_CONNECTING);
+    char text[300];
+    ConnSockAddrToStringDebug(&remote.saddr, text, sizeof text);
+    if (::connect(fd(), system_address(remote.saddr), static_cast<socklen_t>(remote.sa_size)) < 0 &&
+        errno != EINPROGRESS && errno != EINTR) {
+        last_error_ = errno;
+        if (traced(CONN_TRACE_OPEN)) conn_printf("connect(%d,%s)=%d\n", fd(), text, last_error_);
+        return CONN_ERROR_CONNECT;
+    }
+    if (!(flags & CONN_ASYNC)) return connect_blocking(remote, flags >> 10 & 0x1FFFFF);
+    if (traced(CONN_TRACE_OPEN)) conn_printf("connecting(%d,%s)\n", fd(), text);
+    wait_for(READABLE | WRITABLE);
+    return CONN_SUCCESS;
+}
+
+int FDTCPPort::connect_blocking(const CONN_ADDRINFO&, int timeout) {
+    int result;
+    {
+        const auto held = descriptor_;
+        Unlocked gap(lib().lock);
+        result = _ConnScanSocket(held->fd(), WRITABLE, timeout ? timeout : -1, nullptr);
+    }
+    if (!in_use()) return CONN_ERROR_ABORTED;
+    if (result == CONN_TIME_PASSED) return CONN_ERROR_TIMEOUT;
+    last_error_ = conn_get_socket_error(fd());
+    if (result != CONN_SUCCESS || last_error_ != 0) return CONN_ERROR_CONNECT;
+    blocking_ = true;
+    set_state(PORT_STATE_CONNECTED);
+    address_pair(connection().address);
+    wait_for(READABLE);
+    return CONN_SUCCESS;
+}
+
+// ---- accepting
+// ------------------------------------------------------------------------------------------------
+
+int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
+    CONN_ADDRESS local;
+    if (const int result = ConnAddressGetSockAddrLocal(&address, &local); result >= CONN_ERROR_INIT)
+        return conn_traced("ConnAddressGetSockAddrLocal(&addr,&local)", result);
+    if (!descriptor_) return CONN_ERROR_LISTEN;
+    char text[300];
+    ConnAddressToStringDebug(&address, text, sizeof text);
+    const int reuse = conn_get_reuse_addr();
+    setsockopt(fd(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+    if (bind(fd(), system_address(local.addr.saddr), static_cast<socklen_t>(local.ca_size)) < 0) {
+        conn_debug_line("cannot bind socket %d to the address %s, error - %s (%d)\n", fd(), text,
+                        ConnGetOsErrorName(errno), errno);
+        return CONN_ERROR_BIND;
+    }
+    if (listen(fd(), backlog ? backlog : default_backlog) < 0) {
+        conn_debug_line("listen fails, socket %d, address %s, error - %s (%d)\n", fd(), text,
+                        ConnGetOsErrorName(errno), errno);
+        return errno == EADDRINUSE ? CONN_ERROR_BIND : CONN_ERROR_LISTEN;
+    }
+    if (traced(CONN_TRACE_OPEN)) conn_printf("listen(%s,%d)=%d\n", text, backlog, fd());
+    set_state(PORT_STATE_LISTEN);
+    wait_for(READABLE);
+    return CONN_SUCCESS;
+}
+
+// False: no more for now.
+bool FDTCPPort::accept_one() {
+    const int accepted = accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (accepted < 0) {
+        if (errno == EAGAIN) return false;
+        if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
+        if (errno == ECONNABORTED || errno == EINTR) return true;
+        // Out of descriptors or memory: the connection goes on waiting, and would be reported without end.
+        stop_waiting_for(READABLE);
+        accept_timer_.start(*this, "$accept", PORT_RESUME_ACCEPTING, accept_pause);
+        return false;
+    }
+    auto transport = std::make_unique<FDTCPPort>(lib().output_blocks);
+    FDTCPPort& port = *transport;
+    const Visit created(connection().accept(std::move(transport)));
+    if (port.adopt(accepted) != CONN_SUCCESS) return true;
+    conn_set_nodelay(accepted, 1);
+    port.set_state(PORT_STATE_ACCEPTING);
+    CONN_ADDRESS pair[2];
+    port.address_pair(pair);
+    port.notify(CONN_EVENT_ACCEPTED, nullptr, 0, pair);
+    if (port.in_use() && port.GetState() == PORT_STATE_CONNECTED) port.wait_for(READABLE);
+    return true;
+}
+
+// ---- events
+// -----------------------------------------------------------------------------------------------------
+
+void FDTCPPort::handle_ready(int events) {
+    switch (GetState()) {
+        case PORT_STATE_LISTEN:
+            for (int i = 0; i < most_accepts && in_use() && accept_one(); ++i) {
+            }
+            return;
+        case PORT_STATE_CONNECTING: {
+            if (const int error = conn_get_socket_error(fd())) {
+                RaiseException(CONN_ERROR_CONNECT, error, nullptr);
+                return;
+            }
+            stop_waiting_for(WRITABLE);
+            CONN_ADDRESS pair[2];
+            address_pair(pair);
+            notify(CONN_EVENT_CONNECTED, nullptr, 0, pair);
+            return;
+        }
+        case PORT_STATE_CONNECTED:
+        case PORT_STATE_CLOSING:
+            if (events & (READABLE | BROKEN)) read(events);
+            if (events & WRITABLE && in_use() && output_.behind()) {
+                check_expiration();
+                if (in_use()) write_output();
+            }
+            return;
+        default:
+            return;
+    }
+}
+
+void FDTCPPort::read(int events) {
+    if (!hears()) {
+        if (events & BROKEN) ended_unheard();
+        return;
+    }
+    char buffer[read_size];
+    const ssize_t size = recv(fd(), buffer, sizeof buffer, MSG_DONTWAIT);
+    if (size > 0) {
+        notify(CONN_EVENT_INPUT, buffer, static_cast<size_t>(size));
+        return;
+    }
+    const int error = size < 0 ? errno : 0;
+    if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
+    if (traced(CONN_TRACE_WRITE))
+        conn_printf("recv() returned %d, fd=%d, error %d\n", static_cast<int>(size), fd(), error);
+    if (write_error_)
+        RaiseException(CONN_ERROR_SEND, write_error_, nullptr);
+    else if (error == 0)
+        RaiseException(CONN_ERROR_RECV, 0, nullptr);
+    else if (const int pending = error == EAGAIN ? conn_get_socket_error(fd()) : error)
+        RaiseException(CONN_ERROR_CONNECT, pending, nullptr);
+}
+
+// ---- sending
+// ------------------------------------------------------------------------------------------------------
+
+int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
+    if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
+    if (write_error_) return CONN_ERROR_SEND;
+    if (blocking_) return send_blocking(buffers, count);
+    const OutputPiece piece = lib().output_blocks.add(buffers, count);
+    OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
+    if (add_piece(piece)) tell_high_water();
+    return CONN_SUCCESS;
+}
+
+bool FDTCPPort::add_piece(const OutputPiece& piece) {
+    const size_t before = output_.size();
+    output_.add(piece, lib().now);
+    if (!listed_ && !output_.behind()) {
+        listed_ = true;
+        lib().has_output(*this);
+    }
+    return crossed_high_water(before);
+}
+
+void FDTCPPort::write_output() {
+    listed_ = false;
+    char scratch[read_size];
+    for (;;) {
+        const std::string_view next = output_.front(scratch, sizeof scratch);
+        if (next.empty()) {
+            output_left();
+            return;
+        }
+        const ssize_t sent = send(fd(), next.data(), next.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent < 0 && errno != EAGAIN && errno != EINTR) {
+            if (traced(CONN_TRACE_WRITE))
+                conn_printf("Send: %d,%d,%d\n", fd(), errno, static_cast<int>(next.size()));
+            write_error_ = errno;
+            output_.clear();
+            stop_waiting_for(WRITABLE);
+            // What the peer sent before it left is still to be read; its end then tells of the failure.
+            if (closing()) output_left();
+            return;
+        }
+        output_.sent(static_cast<size_t>(std::max<ssize_t>(sent, 0)));
+        if (sent < static_cast<ssize_t>(next.size())) {
+            output_.keep_rest(lib().now);
+            output_waits();
+            return;
+        }
+    }
+}
+
+// Writes of several threads take turns, so that no message ends up inside another.
+int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::seconds(conn_get_max_timeout());
+    while (writing_ && in_use() && lib().lock.wait_until(end)) {
+    }
+    if (!in_use() || write_error_) return CONN_ERROR_STATE;
+    if (writing_) return CONN_ERROR_SEND;
+
+    writing_ = true;
+    const auto held = descriptor_;
+    int error = 0;
+    for (int i = 0; i < count && !error; ++i) {
+        const auto* at = static_cast<const char*>(buffers[i].data);
+        for (size_t left = buffers[i].size; left && !error;) {
+            const int more = i + 1 < count ? MSG_MORE : 0;
+            const ssize_t sent = send(held->fd(), at, left, MSG_DONTWAIT | MSG_NOSIGNAL | more);
+            if (sent >= 0) {
+                at += sent;
+                left -= static_cast<size_t>(sent);
+            } else if (errno == EAGAIN) {
+                const auto time = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
+                Unlocked gap(lib().lock);
+                if (time.count() <= 0 || _ConnScanSocket(held->fd(), WRITABLE, static_cast<int>(time.count()),
+                                                         nullptr) >= CONN_ERROR_INIT)
+                    error = ETIMEDOUT;
+            } else if (errno != EINTR) {
+                error = errno;
+            }
+            if (!in_use()) error = ECONNABORTED;
+        }
+    }
+    writing_ = false;
+    lib().lock.notify();
+    if (!error) return CONN_SUCCESS;
+    write_error_ = error;
+    RaiseException(CONN_ERROR_SEND, error, nullptr);
+    return CONN_ERROR_SEND;
+}
+
+int FDTCPPort::Control(int command, void* arg, int size) {
+    switch (command) {
+        case PORT_RESUME_ACCEPTING:
+            accept_timer_.expired();
+            if (GetState() == PORT_STATE_LISTEN) wait_for(READABLE);
+            return CONN_SUCCESS;
+        case PORT_GET_ERROR:
+            if (!holds<int>("int", arg, size)) return CONN_ERROR_ARG;
+            *static_cast<int*>(arg) = conn_get_socket_error(fd());
+            return CONN_SUCCESS;
+        default:
+            return FDPort::Control(command, arg, size);
+    }
+}
+
+}  // namespace
+
+std::unique_ptr<FDPort> make_tcp_port(ConnLib& lib) {
+    return std::make_unique<FDTCPPort>(lib.output_blocks);
+}

@@ -1,0 +1,28 @@
+#include "connection/trace.h"
+
+#include <string_view>
+
+#include "connection/results.h"
+
+bool conn_begin_error_line(const std::source_location& where) {
+    if (!(conn_trace_flags & CONN_TRACE_ERROR)) return false;
+    conn_count_error();
+    const std::string_view path = where.file_name();
+    conn_printf("error: %s:%d ", path.substr(path.rfind('/') + 1).data(), static_cast<int>(where.line()));
+    return true;
+}
+
+int conn_null_argument(const char* name, std::source_location where) {
+    conn_error_line({"Invalid argument '%s' == null\n", where}, name);
+    return CONN_ERROR_ARG;
+}
+
+int conn_bad_argument(const char* name, std::source_location where) {
+    conn_error_line({"Invalid argument '%s' value\n", where}, name);
+    return CONN_ERROR_ARG;
+}
+
+int conn_traced(const char* call, int result) {
+    if (conn_trace_flags & CONN_TRACE_CALL) conn_printf("%s= %d\n", call, result);
+    return result;
+}
