@@ -22,6 +22,8 @@ template <class... Visitors>
 struct ByType : Visitors... {
     using Visitors::operator()...;
 };
+template <class... Visitors>
+ByType(Visitors...) -> ByType<Visitors...>;
 
 // Both in the order of their type numbers.
 using XKVKey = std::variant<std::string, int>;
