@@ -20,67 +20,67 @@ public:
         T Value;
     };
 
-    CGList(long _lSize, long _lGrowBy) {
+    CGList(long nodes, long step) {
         constexpr long most = 102400;
-        const long size = std::min(_lSize, most);
-        m_Nodes.start(size, _lGrowBy <= most - size ? _lGrowBy : 0, LONG_MAX);
+        const long size = std::min(nodes, most);
+        nodes_.start(size, step <= most - size ? step : 0, LONG_MAX);
     }
 
-    long count() const { return m_Nodes.count(); }
+    long count() const { return nodes_.count(); }
     int clear() {
-        std::lock_guard guard(m_OpLock);
-        m_Nodes.clear();
+        std::lock_guard guard(lock_);
+        nodes_.clear();
         return 0;
     }
 
     // The new node, or nothing when the list can't grow. add_node leaves in it the value that it had last.
-    TNode* push_back(const T& _Value) {
-        std::lock_guard guard(m_OpLock);
-        return insert_after(m_Nodes.last(), _Value);
+    TNode* push_back(const T& value) {
+        std::lock_guard guard(lock_);
+        return insert_after(nodes_.last(), value);
     }
     TNode* add_node() {
-        std::lock_guard guard(m_OpLock);
-        return m_Nodes.insert_after(m_Nodes.last());
+        std::lock_guard guard(lock_);
+        return nodes_.insert_after(nodes_.last());
     }
-    TNode* insert_after(TNode* _pNode, const T& _Value) {  // no node: in front
-        std::lock_guard guard(m_OpLock);
-        TNode* node = m_Nodes.insert_after(_pNode);
-        if (node) node->Value = _Value;
+    TNode* insert_after(TNode* place, const T& value) {  // no place: in front
+        std::lock_guard guard(lock_);
+        TNode* node = nodes_.insert_after(place);
+        if (node) node->Value = value;
         return node;
     }
 
-    TNode* find_node(const T& _Value) {  // the first that is equal
-        std::lock_guard guard(m_OpLock);
-        TNode* node = m_Nodes.first();
-        while (node && !(node->Value == _Value)) node = node->pListNext;
+    TNode* find_node(const T& value) {  // the first that is equal
+        std::lock_guard guard(lock_);
+        TNode* node = nodes_.first();
+        while (node && !(node->Value == value)) node = node->pListNext;
         return node;
     }
-    int exist_node(const T& _Value) { return find_node(_Value) != nullptr; }
+    int exist_node(const T& value) { return find_node(value) != nullptr; }
 
-    int erase(const T& _Value) {  // 0, or -1 when there's none
-        std::lock_guard guard(m_OpLock);
-        return delete_node(find_node(_Value));
+    int erase(const T& value) {  // 0, or -1 when there's none
+        std::lock_guard guard(lock_);
+        return delete_node(find_node(value));
     }
-    int erase(TNode* _pNode) {
-        std::lock_guard guard(m_OpLock);
-        return delete_node(_pNode);
+    int erase(TNode* node) {
+        std::lock_guard guard(lock_);
+        return delete_node(node);
     }
 
     // For walking, in either direction. A walk that erases fetches the next node first.
-    TNode* get_first_node() const { return m_Nodes.first(); }
-    TNode* get_last_node() const { return m_Nodes.last(); }
-    TNode* get_next_node(TNode* _pNode) const { return _pNode ? _pNode->pListNext : nullptr; }
-    TNode* get_prev_node(TNode* _pNode) const { return _pNode ? _pNode->pListPrev : nullptr; }
+    TNode* get_first_node() const { return nodes_.first(); }
+    TNode* get_last_node() const { return nodes_.last(); }
+    TNode* get_next_node(TNode* node) const { return node ? node->pListNext : nullptr; }
+    TNode* get_prev_node(TNode* node) const { return node ? node->pListPrev : nullptr; }
 
 protected:
-    int delete_node(TNode* _pNode) {
-        if (!_pNode) return -1;
-        m_Nodes.remove(_pNode);
+    int delete_node(TNode* node) {
+        if (!node) return -1;
+        nodes_.remove(node);
         return 0;
     }
 
-    [[no_unique_address]] Lock m_OpLock;
+    [[no_unique_address]] Lock lock_;
 
 private:
-    NodePool<TNode> m_Nodes;
+    NodePool<TNode> nodes_;
 };

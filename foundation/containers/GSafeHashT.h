@@ -9,16 +9,16 @@
 template <class K, class V, long size, long growBy>
 class CGSafeHash : public HashTable<CGSafeHash<K, V, size, growBy>, K, V, CGMutex> {
 public:
-    // Starts with `_lSize` nodes, grows by `_lGrowBy` and holds at most 102400 entries.
-    explicit CGSafeHash(long _lSize = size, long _lGrowBy = growBy) {
-        this->start(hash_size(_lSize, 1000), _lGrowBy, most_hash_nodes);
+    // Starts with `nodes` nodes, grows by `step` and holds at most 102400 entries.
+    explicit CGSafeHash(long nodes = size, long step = growBy) {
+        this->start(hash_size(nodes, 1000), step, most_hash_nodes);
     }
     int is_initialized() const { return this->usable(); }
 
     // As push_back; without a value the entry has the one that its node had last. So do tables in tables:
     // their user clears them before erasing the entry.
-    auto* add_node(const K& _Key, const V* Value) { return this->add(_Key, Value); }
+    auto* add_node(const K& key, const V* value) { return this->add(key, value); }
 
-    int lock() { return this->m_OpLock.lock(); }
-    int unlock() { return this->m_OpLock.unlock(); }
+    int lock() { return this->lock_.lock(); }
+    int unlock() { return this->lock_.unlock(); }
 };

@@ -8,9 +8,8 @@
 template <class T, long size, long growBy>
 class CGSafeList : public CGList<T, CGRecursiveMutex> {
 public:
-    explicit CGSafeList(long _lSize = size, long _lGrowBy = growBy)
-        : CGList<T, CGRecursiveMutex>(_lSize, _lGrowBy) {}
+    explicit CGSafeList(long nodes = size, long step = growBy) : CGList<T, CGRecursiveMutex>(nodes, step) {}
 
-    int lock() { return this->m_OpLock.lock(); }
-    int unlock() { return this->m_OpLock.unlock(); }
+    int lock() { return this->lock_.lock(); }
+    int unlock() { return this->lock_.unlock(); }
 };

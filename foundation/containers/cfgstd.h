@@ -6,5 +6,5 @@
 template <class T, long size, long growBy>
 class _CGCfgList : public CGList<T> {
 public:
-    explicit _CGCfgList(long newSize = size, long newGrow = growBy) : CGList<T>(newSize, newGrow) {}
+    explicit _CGCfgList(long nodes = size, long step = growBy) : CGList<T>(nodes, step) {}
 };

@@ -38,75 +38,75 @@ public:
         V Value;
     };
 
-    long count() const { return m_Nodes.count(); }
+    long count() const { return nodes_.count(); }
     int clear() {
-        std::lock_guard guard(m_OpLock);
-        for (TNode* node = m_Nodes.first(); node; node = node->pListNext) self().on_free_node(node);
-        m_Nodes.clear();
-        std::fill_n(m_pBuckets.get(), m_iBuckets, nullptr);
+        std::lock_guard guard(lock_);
+        for (TNode* node = nodes_.first(); node; node = node->pListNext) self().on_free_node(node);
+        nodes_.clear();
+        std::fill_n(buckets_.get(), bucket_count_, nullptr);
         return 0;
     }
 
     // The new entry, last in the walk; nothing when the key is there already or the table can't grow.
-    TNode* push_back(const K& _Key, const V& _Value) { return add(_Key, &_Value); }
+    TNode* push_back(const K& key, const V& value) { return add(key, &value); }
 
-    TNode* find_node(const K& _Key) {
-        std::lock_guard guard(m_OpLock);
-        return find(_Key);
+    TNode* find_node(const K& key) {
+        std::lock_guard guard(lock_);
+        return find(key);
     }
-    TNode* operator[](const K& _Key) { return find_node(_Key); }
-    int exist_node(const K& _Key) { return find_node(_Key) != nullptr; }
+    TNode* operator[](const K& key) { return find_node(key); }
+    int exist_node(const K& key) { return find_node(key) != nullptr; }
 
-    int erase(const K& _Key) {  // 0, or -1 when it isn't there
-        std::lock_guard guard(m_OpLock);
-        return remove(find(_Key));
+    int erase(const K& key) {  // 0, or -1 when it isn't there
+        std::lock_guard guard(lock_);
+        return remove(find(key));
     }
-    int erase(TNode* _pNode) {  // an entry of this table
-        std::lock_guard guard(m_OpLock);
-        return remove(_pNode);
+    int erase(TNode* node) {  // an entry of this table
+        std::lock_guard guard(lock_);
+        return remove(node);
     }
 
     // For walking, oldest first. A walk that erases fetches the next node first.
-    TNode* get_first_node() const { return m_Nodes.first(); }
-    TNode* get_next_node(TNode* _pNode) const { return _pNode ? _pNode->pListNext : nullptr; }
-    TNode* get_prev_node(TNode* _pNode) const { return _pNode ? _pNode->pListPrev : nullptr; }
+    TNode* get_first_node() const { return nodes_.first(); }
+    TNode* get_next_node(TNode* node) const { return node ? node->pListNext : nullptr; }
+    TNode* get_prev_node(TNode* node) const { return node ? node->pListPrev : nullptr; }
 
 protected:
-    int hash_function(K _lKey, int _lSize) {
-        return static_cast<int>(static_cast<std::make_unsigned_t<K>>(_lKey) % static_cast<unsigned>(_lSize));
+    int hash_function(K key, int buckets) {
+        return static_cast<int>(static_cast<std::make_unsigned_t<K>>(key) % static_cast<unsigned>(buckets));
     }
     void on_free_node(TNode*) {}
 
     // Makes the first nodes and their buckets; true when the table can be used.
     bool start(long nodes, long step, long most, float load_factor = 1) {
-        m_fLoadFactor = load_factor;
-        return m_Nodes.start(nodes, step, most) && fit_buckets();
+        load_factor_ = load_factor;
+        return nodes_.start(nodes, step, most) && fit_buckets();
     }
     void discard() {
-        m_Nodes.discard();
-        m_pBuckets.reset();
-        m_iBuckets = 0;
+        nodes_.discard();
+        buckets_.reset();
+        bucket_count_ = 0;
     }
-    bool usable() const { return m_iBuckets > 0; }
+    bool usable() const { return bucket_count_ > 0; }
 
     // A new entry at either end of the walk. Without a value it has the one that its node had last.
     TNode* add(const K& key, const V* value, bool in_front = false) {
-        std::lock_guard guard(m_OpLock);
+        std::lock_guard guard(lock_);
         TNode* node = insert(key, in_front);
         if constexpr (std::is_copy_assignable_v<V>)
             if (node && value) node->Value = *value;
         return node;
     }
 
-    [[no_unique_address]] Lock m_OpLock;
+    [[no_unique_address]] Lock lock_;
 
 private:
     TNode* insert(const K& key, bool in_front) {
         if (!usable() || find(key)) return nullptr;
-        const long made = m_Nodes.made();
-        if (!m_Nodes.reserve()) return nullptr;
-        if (m_Nodes.made() > made) fit_buckets();
-        TNode* node = m_Nodes.insert_after(in_front ? nullptr : m_Nodes.last());
+        const long made = nodes_.made();
+        if (!nodes_.reserve()) return nullptr;
+        if (nodes_.made() > made) fit_buckets();
+        TNode* node = nodes_.insert_after(in_front ? nullptr : nodes_.last());
         node->Key = key;
         enter(node);
         return node;
@@ -115,8 +115,8 @@ private:
     Self& self() { return static_cast<Self&>(*this); }
 
     TNode*& bucket(const K& key) {
-        const auto hash = static_cast<unsigned>(self().hash_function(key, m_iBuckets));
-        return m_pBuckets[hash < static_cast<unsigned>(m_iBuckets) ? hash : hash % m_iBuckets];
+        const auto hash = static_cast<unsigned>(self().hash_function(key, bucket_count_));
+        return buckets_[hash < static_cast<unsigned>(bucket_count_) ? hash : hash % bucket_count_];
     }
     void enter(TNode* node) {
         TNode*& first = bucket(node->Key);
@@ -135,28 +135,28 @@ private:
         if (!*link) return -1;  // erased before
         *link = node->pHashNext;
         self().on_free_node(node);
-        m_Nodes.remove(node);
+        nodes_.remove(node);
         return 0;
     }
 
     // As many buckets as the nodes need. When there's no memory for more, the present ones serve on.
     bool fit_buckets() {
-        const float needed = std::min<float>(m_Nodes.made() / m_fLoadFactor, *std::rbegin(iPrimes));
+        const float needed = std::min<float>(nodes_.made() / load_factor_, *std::rbegin(iPrimes));
         const int buckets =
             *std::lower_bound(std::begin(iPrimes), std::end(iPrimes), static_cast<int>(needed));
-        if (buckets == m_iBuckets) return true;
+        if (buckets == bucket_count_) return true;
         std::unique_ptr<TNode*[]> fresh(new (std::nothrow) TNode*[buckets]());
         if (!fresh) return false;
-        m_pBuckets = std::move(fresh);
-        m_iBuckets = buckets;
-        for (TNode* node = m_Nodes.first(); node; node = node->pListNext) enter(node);
+        buckets_ = std::move(fresh);
+        bucket_count_ = buckets;
+        for (TNode* node = nodes_.first(); node; node = node->pListNext) enter(node);
         return true;
     }
 
-    NodePool<TNode> m_Nodes;
-    std::unique_ptr<TNode*[]> m_pBuckets;
-    int m_iBuckets = 0;
-    float m_fLoadFactor = 1;  // nodes for each bucket
+    NodePool<TNode> nodes_;
+    std::unique_ptr<TNode*[]> buckets_;
+    int bucket_count_ = 0;
+    float load_factor_ = 1;  // nodes for each bucket
 };
 
 // The initial size of the tables with a limit.

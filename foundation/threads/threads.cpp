@@ -7,7 +7,10 @@
 #include <ctime>
 #include <new>
 
+#include "foundation/text/uuid.h"
 #include "foundation/version.h"
+
+const _G_UUID IID_IGLog = {0xE2649F47, 0x3594, 0x44B5, {0x8A, 0x63, 0x66, 0x11, 0x6F, 0x57, 0xD1, 0x91}};
 
 int g_thread_create(TGThreadFunction func, void* arg, TGThreadDescriptor* tid, void*, size_t, long, int) {
     return pthread_create(tid, nullptr, func, arg);

@@ -1,0 +1,56 @@
+#include "foundation/containers/spool_file.h"
+
+#include <cerrno>
+#include <cstdint>
+
+#include "foundation/bytes.h"
+
+namespace {
+constexpr uint8_t marker = 0xFF;
+constexpr size_t head_size = 5;
+}  // namespace
+
+SpoolWriter::SpoolWriter(const char* name) : file_(fopen(name, "wb")), error_(file_ ? 0 : errno) {}
+
+void SpoolWriter::begin_record(size_t length) {
+    uint8_t head[head_size];
+    ByteWriter out(head, sizeof head);
+    out.u8(marker);
+    out.u32(static_cast<uint32_t>(length));
+    write(head, sizeof head);
+}
+
+void SpoolWriter::write(const void* data, size_t size) {
+    if (error_ == 0 && fwrite(data, 1, size, file_.get()) != size) error_ = errno;
+}
+
+bool SpoolWriter::close() {
+    if (file_ && fclose(file_.release()) != 0 && error_ == 0) error_ = errno;
+    errno = error_;
+    return error_ == 0;
+}
+
+std::optional<std::string> read_spool_file(const char* name) {
+    FILE* file = fopen(name, "rb");
+    if (!file) return std::nullopt;
+    std::string content;
+    char block[65536];
+    while (const size_t size = fread(block, 1, sizeof block, file)) content.append(block, size);
+    fclose(file);
+    return content;
+}
+
+std::optional<std::string_view> next_spool_record(std::string_view& rest) {
+    for (size_t skipped = 0; !rest.empty(); rest.remove_prefix(1), skipped++) {
+        ByteReader in(rest.data(), rest.size());
+        if (in.u8() != marker) continue;
+        const std::string_view record = in.text(in.u32());
+        if (in.failed()) continue;
+        const std::string_view behind = rest.substr(in.offset());
+        // Any byte may look like a marker: after damage, only a record that leads to another one counts.
+        if (skipped > 0 && !behind.empty() && static_cast<uint8_t>(behind[0]) != marker) continue;
+        rest = behind;
+        return record;
+    }
+    return std::nullopt;
+}

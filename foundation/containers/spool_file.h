@@ -1,0 +1,32 @@
+// Files to which a queue moves the records that it has no room for. Only the run that wrote one reads it. A
+// record is 0xFF, its length in four bytes, and that many bytes.
+#pragma once
+
+#include <cstddef>
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class SpoolWriter {
+public:
+    explicit SpoolWriter(const char* name);
+    void begin_record(size_t length);
+    void write(const void* data, size_t size);
+    bool close();  // false, with errno set: not every byte of the file has been written
+
+private:
+    struct Close {
+        void operator()(FILE* file) const { fclose(file); }
+    };
+    std::unique_ptr<FILE, Close> file_;
+    int error_ = 0;  // the first one
+};
+
+// The whole file, or as much of it as can be read; nothing when it can't be opened.
+std::optional<std::string> read_spool_file(const char* name);
+
+// Takes the first record off `rest`. Where there is none, it goes on to the next place that looks like one;
+// nothing when there is no such place.
+std::optional<std::string_view> next_spool_record(std::string_view& rest);
