@@ -10,6 +10,7 @@
 
 #include "foundation/files/configuration_text.h"
 #include "foundation/files/whole_file.h"
+#include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/safe.h"
 
@@ -203,6 +204,15 @@ int conf_walk_server(const char* section_name, int (*callback)(const char* name,
     for (const ConfigurationOption& option : section->options)
         if (const int result = callback(option.name.c_str(), text_of(option.value))) return result;
     return 0;
+}
+
+XKVList* conf_to_xkvlist(const char* section_name) {
+    const ConfigurationSection* section = find_section(section_name);
+    if (!section) return nullptr;
+    XKVList* list = XKVListCreate();
+    for (const ConfigurationOption& option : section->options)
+        XKVListAddString(list, option.name.c_str(), option.value.value_or("").c_str());
+    return list;
 }
 
 void conf_set_option(const char* section_name, const char* name, const char* value) {

@@ -11,6 +11,7 @@
 
 #include "foundation/files/configuration_text.h"
 #include "foundation/files/whole_file.h"
+#include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
 namespace {
@@ -193,6 +194,14 @@ TEST_F(LocalConfiguration, sections_are_found_by_what_they_hold) {
     EXPECT_EQ(conf_walk_server("b", second), 7);
     EXPECT_EQ(conf_walk_server("a", second), 0);
     EXPECT_EQ(conf_walk_server("c", second), 1);
+
+    conf_set_option("b", "none", nullptr);
+    XKVList* list = conf_to_xkvlist("b");
+    char* text = XKVListToString(list);
+    EXPECT_STREQ(text, R"(("home-location"="x","server-type"="hub","none"=""))");
+    free(text);
+    XKVListFree(list);
+    EXPECT_EQ(conf_to_xkvlist("c"), nullptr);
 }
 
 TEST_F(LocalConfiguration, options_in_any_letter_case) {
