@@ -228,12 +228,12 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
             return conn_traced("Send(&buf,1,0,0)", result);
         if (!in_use()) return CONN_ERROR_STATE;
     }
-    auto channel = make_secure_channel(params, flags ? CONN_SERVER_CLIENT : CONN_ASYNC_CLIENT);
+    auto channel = make_secure_channel(params);
     ConnPort& placed = *channel;
     layers_.insert(layers_.begin() + (protocol_ ? 1 : 0), std::move(channel));
     link();
     secured = true;
-    return start_secure_channel(placed, flags, data, size, address[1], host.c_str());
+    return start_secure_channel(placed, flags, data, size);
 }
 
 namespace {

@@ -94,7 +94,7 @@ int ConnLib::make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::uniqu
     if (transport->GetTransport() == FDPort::TCP) {
         if (is(transport_property(&info, "tls"), "1")) {
             port->secured = true;
-            port->append(make_secure_channel(properties(&info), type));
+            port->append(make_secure_channel(properties(&info)));
         }
         if (type == CONN_SERVER_CLIENT && use_proxy_) port->append(make_socks_proxy(proxy_));
     }

@@ -11,12 +11,11 @@
 std::unique_ptr<ConnProtocol> make_protocol(int protoid, protocol* table);
 
 // security/: the TLS layer, configured from the section "transport" of a connection's properties, which may
-// be gone afterwards. `created_as`: CONN_SERVER or CONN_SERVER_CLIENT. Whoever asks has seen to it that "tls"
-// is "1".
-std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties, int created_as);
-// Puts a TLS layer, which is already in its place, to work on an open connection.
-int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t size,
-                         const CONN_ADDRESS& remote, const char* host);
+// be gone afterwards. Whoever asks has seen to it that "tls" is "1".
+std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties);
+// Puts a TLS layer, which is already in its place, to work on an open connection; `flags` not 0: as its
+// server.
+int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t size);
 
 // proxy/: connects through a SOCKS 5 proxy at this address.
 std::unique_ptr<ConnPort> make_socks_proxy(const CONN_ADDRESS& proxy);

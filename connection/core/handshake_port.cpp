@@ -1,0 +1,39 @@
+#include "connection/core/handshake_port.h"
+
+#include "connection/core/connection_port.h"
+
+namespace {
+
+constexpr int handshake_limit = 30000;      // milliseconds
+constexpr int PORT_HANDSHAKE_TIMEOUT = 91;  // from the timer to its layer
+
+}  // namespace
+
+void HandshakePort::begin_handshake(Handshake role) {
+    handshake_ = role;
+    limit_.start(*this, "$handshake", PORT_HANDSHAKE_TIMEOUT, handshake_limit);
+}
+
+void HandshakePort::end_handshake(bool agreed) {
+    handshake_ = agreed ? Handshake::done : Handshake::failed;
+    limit_.stop();
+}
+
+int HandshakePort::wait_for_handshake() {
+    limit_.stop();  // the caller gets the result, not an event
+    const int result = connection().poll_until([this] { return !running(); }, handshake_limit);
+    if (result != CONN_SUCCESS) return conn_traced("WaitSyncConnect", result);
+    return handshake_ == Handshake::done ? CONN_SUCCESS : CONN_ERROR_CONNECT;
+}
+
+int HandshakePort::Control(int command, void* arg, int size) {
+    if (command != PORT_HANDSHAKE_TIMEOUT || !limit_.running()) return ConnPort::Control(command, arg, size);
+    limit_.expired();
+    return RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+}
+
+PORT_STATE HandshakePort::GetState() const {
+    const PORT_STATE state = ConnPort::GetState();
+    return state == PORT_STATE_CONNECTED && handshake_ == Handshake::as_client ? PORT_STATE_CONNECTING
+                                                                               : state;
+}

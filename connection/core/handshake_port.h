@@ -1,0 +1,24 @@
+// The base of the layers that have to agree with the peer before they let data pass: TLS and the SOCKS proxy.
+// While a client's handshake runs, its connection is still connecting; one that takes too long fails.
+#pragma once
+
+#include "connection/core/port.h"
+
+class HandshakePort : public ConnPort {
+public:
+    int Control(int command, void* arg, int size) override;
+    PORT_STATE GetState() const override;
+
+protected:
+    enum class Handshake { none, as_client, as_server, done, failed };
+
+    void begin_handshake(Handshake role);
+    void end_handshake(bool agreed);
+    int wait_for_handshake();  // for a blocking connect: 0, 1006 when it failed, or why it can't go on
+    Handshake handshake() const { return handshake_; }
+    bool running() const { return handshake_ == Handshake::as_client || handshake_ == Handshake::as_server; }
+
+private:
+    Handshake handshake_ = Handshake::none;
+    PortTimer limit_;
+};

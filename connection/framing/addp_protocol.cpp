@@ -1,0 +1,306 @@
+#include "connection/framing/addp_protocol.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "foundation/lists/xkvlist.h"
+#include "foundation/memory/allocator.h"
+#include "foundation/text/print_hook.h"
+#include "foundation/text/timestr.h"
+
+namespace {
+
+constexpr unsigned trace_request = 1 << 23;  // in the argument of 'I' and 'R', beside a period
+constexpr unsigned protocol_version = 512;
+constexpr int longest_period = 3600;  // seconds; of a suspension, too
+
+// "p2", the command, and 24 bits of argument.
+char command_of(const uint8_t* packet) {
+    return static_cast<char>(packet[2]);
+}
+unsigned argument_of(const uint8_t* packet) {
+    return static_cast<unsigned>(packet[3] << 16 | packet[4] << 8 | packet[5]);
+}
+bool carries_period(char command) {
+    return command == 'I' || command == 'R';
+}
+
+// The mode behind the word that a value is or begins; -1: there is none.
+int read_trace_mode(const char* value) {
+    static constexpr char modes[] = "`false`no`off`1=0; `true`yes`on`local`2=1; `remote`3=2; `both`full`4=3;";
+    const char* found = strstr(modes + 1, value);
+    return found && found[-1] == '`' ? atoi(strchr(found, '=') + 1) : -1;
+}
+
+// Seconds in the list, milliseconds here. A value that can't be used is reported and leaves `period` as it
+// is.
+bool read_period(XKVList* params, const char* key, int& period) {
+    const XKVPair* pair = XKVListGetPair(params, key);
+    if (!pair) {
+        conn_debug_line("addp key %s is not specified\n", key);
+        return false;
+    }
+    const char* text = XKVListType(pair) == XKVTypeString ? XKVListStringValue(pair) : nullptr;
+    float seconds = static_cast<float>(XKVListIntValue(pair));
+    if (text && strchr(text, '.')) {
+        char* end;
+        seconds = strtof(text, &end);
+        if (end == text) {
+            conn_error_line("addp: incorrect timeout %s:%s\n", key, text);
+            return false;
+        }
+    }
+    if (!(seconds <= longest_period)) {
+        conn_error_line("addp: incorrect timeout %s:%s,%d\n", key, text ? text : "empty",
+                        static_cast<int>(std::min(seconds, 2e6f) * 1000));
+        return false;
+    }
+    if (seconds < 0) return false;
+    period = static_cast<int>(seconds * 1000);
+    return true;
+}
+
+}  // namespace
+
+std::unique_ptr<ConnPort> ConnADDPProtocol::Clone() const {
+    auto copy = std::make_unique<ConnADDPProtocol>();
+    copy->speaks_first_ = speaks_first_;
+    copy->period_ = period_;
+    return copy;
+}
+
+int ConnADDPProtocol::Configure(XKVList* params) {
+    const char* name = params ? XKVListGetStringValue(params, "protocol") : nullptr;
+    if (!name) {
+        if (traced_here())
+            conn_printf(params ? "addp_xconfig: protocol name is not specified\n"
+                               : "addp_xconfig: NULL proto params\n");
+        return CONN_SUCCESS;
+    }
+    if (!strcasecmp(name, "default") || !strcasecmp(name, "simple")) {
+        timer_.stop();
+        speaks_first_ = false;
+        return CONN_SUCCESS;
+    }
+    if (strcasecmp(name, "addp") != 0) {
+        if (traced_here()) conn_printf("addp_xconfig: unknown protocol name %s\n", name);
+        return CONN_SUCCESS;
+    }
+
+    speaks_first_ = true;
+    read_period(params, "addp-timeout", period_);
+    if (!read_period(params, "addp-remote-timeout", peer_info_)) peer_info_ = period_;
+    const bool was_traced = traced_here();
+    const char* mode = XKVListGetStringValue(params, "addp-trace");
+    comlib_printf(0, "addp-trace %s\n", mode ? mode : "(null)");
+    if (mode) trace_mode_ = std::max(read_trace_mode(mode), 0);
+
+    if (GetState() != PORT_STATE_CONNECTED) {
+        print_configuration("addp_xconfig");
+        return CONN_SUCCESS;
+    }
+    if (was_traced || traced_here()) print_configuration("addp_reconfig");
+    restart(true, period_);
+    announce('R');
+    return CONN_SUCCESS;
+}
+
+// ---- down
+// ---------------------------------------------------------------------------------------------------
+
+int ConnADDPProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
+    const int result = ConnPort::Connect(remote, flags);
+    if (result == CONN_SUCCESS && !(flags & CONN_ASYNC)) begin();
+    return result;
+}
+
+int ConnADDPProtocol::Control(int command, void* arg, int size) {
+    switch (command) {
+        case PROTOCOL_ADDP_TIMER:
+            timer_expired();
+            return CONN_SUCCESS;
+        case PROTOCOL_ADDP_XOFF:
+            return holds<int>("int", arg, size) ? XOff(*static_cast<int*>(arg)) : int{CONN_ERROR_ARG};
+        case PROTOCOL_ADDP_XON:
+            return XOn();
+        default:
+            return ConnProtocol::Control(command, arg, size);
+    }
+}
+
+void ConnADDPProtocol::begin() {
+    if (!speaks_first_) return;
+    if (traced_here()) conn_printf("(addp-init) client side ADDP timeout=%d\n", period_);
+    restart(true, period_);
+    announce('I');
+}
+
+void ConnADDPProtocol::announce(char command) {
+    send(command, static_cast<unsigned>(peer_info_) | (trace_mode_ & 2 ? trace_request : 0));
+}
+
+// To be called last: the connection may be closed when it returns.
+void ConnADDPProtocol::send(char command, unsigned argument) {
+    const uint8_t packet[control_packet_size] = {'p',
+                                                 '2',
+                                                 static_cast<uint8_t>(command),
+                                                 static_cast<uint8_t>(argument >> 16),
+                                                 static_cast<uint8_t>(argument >> 8),
+                                                 static_cast<uint8_t>(argument)};
+    if (traced_here()) trace(packet, '>');
+    const _CBUFFER buffer = {packet, sizeof packet};
+    ConnPort::Send(&buffer, 1, nullptr);
+}
+
+int ConnADDPProtocol::XOff(int seconds) {
+    if (seconds <= 0) return CONN_ERROR_ARG;
+    seconds = std::min(seconds, longest_period);
+    restart(true, seconds * 1000);
+    send('X', static_cast<unsigned>(seconds));
+    return CONN_SUCCESS;
+}
+
+int ConnADDPProtocol::XOn() {
+    restart(true, period_);
+    send('X', 0);
+    return CONN_SUCCESS;
+}
+
+// ---- up
+// -----------------------------------------------------------------------------------------------------
+
+int ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    if (event == CONN_EVENT_CONNECTED || event == CONN_EVENT_SC_CONNECTED) begin();
+    return ConnPort::HandleEvent(event, data, size, address);
+}
+
+int ConnADDPProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+    heard();
+    return ConnSimpleProtocol::HandleInput(data, size, from);
+}
+
+void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
+    const char command = command_of(packet.data());
+    unsigned argument = argument_of(packet.data());
+    if (carries_period(command)) {
+        trace_mode_ = (trace_mode_ & ~1) | (argument & trace_request ? 1 : 0);
+        argument &= ~trace_request;
+    }
+    if (traced_here()) trace(packet.data(), '<');
+
+    const int number = static_cast<int>(argument);
+    switch (command) {
+        case 'I':
+        case 'R': {
+            const int before = std::exchange(period_, number);
+            restart(true, period_);
+            if (command == 'I')
+                send('i', static_cast<unsigned>(GetPortHandle()));
+            else
+                send('r', static_cast<unsigned>(before));
+            break;
+        }
+        case 'P':
+            send('p', argument);
+            break;
+        case 'V':
+            send('v', protocol_version);
+            break;
+        case 'X':
+            suspended_ = number != 0;
+            if (suspended_) {
+                enabled_ = false;
+                timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, std::min(number, longest_period) * 1000);
+            } else {
+                restart(true, period_);
+            }
+            break;
+        case 'i':
+            peer_info_ = number;
+            break;
+        default:
+            break;  // input like any other
+    }
+}
+
+// ---- the keep-alive
+// -------------------------------------------------------------------------------------------
+
+// A running timer is left alone when input comes: what was heard counts when it expires.
+void ConnADDPProtocol::restart(bool reconfigured, int period) {
+    if (reconfigured) enabled_ = period > 0;
+    polled_ = false;
+    if (enabled_ && timer_.running() && !reconfigured) {
+        last_heard_ = g_clock64();
+    } else if (enabled_) {
+        last_heard_ = 0;
+        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period);
+    } else if (!suspended_) {
+        timer_.stop();
+    }
+}
+
+void ConnADDPProtocol::timer_expired() {
+    timer_.expired();
+    if (suspended_) {
+        if (traced_here()) conn_printf("(addp-timer) ADDP resumed for %d\n", GetPortHandle());
+        suspended_ = polled_ = false;
+        if (period_ < 1) return;
+        enabled_ = true;
+    }
+    if (const int64_t heard_at = std::exchange(last_heard_, 0)) {
+        const int64_t left = period_ - (g_clock64() - heard_at);
+        if (left > 0) {
+            timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
+            return;
+        }
+    } else if (polled_) {
+        comlib_printf(7041, "ADDP: closing %d - timed out (%d msec), remote socket [%d]\n", GetPortHandle(),
+                      period_, peer_info_);
+        RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+        return;
+    }
+    polled_ = true;
+    if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
+    send('P', ++poll_);
+}
+
+// ---- traces
+// -------------------------------------------------------------------------------------------------
+
+void ConnADDPProtocol::trace(const uint8_t* packet, char direction) const {
+    const char letter[] = {command_of(packet), 0};
+    const unsigned argument = argument_of(packet);
+    const bool period = carries_period(letter[0]) || letter[0] == 'r';
+    const char* command = letter[0] != 'X' ? letter : argument ? "Xoff" : "Xon";
+    const char* unit = period && argument & trace_request ? ",trace"
+                       : letter[0] == 'X' && argument     ? " sec"
+                                                          : "";
+    conn_printf("-A%s[%s%d%s]-%c-%d @%s\n", command, period ? "t/o:" : "",
+                static_cast<int>(argument & ~trace_request), unit, direction, GetPortHandle(), time__str());
+}
+
+void ConnADDPProtocol::print_configuration(const char* title) const {
+    constexpr const char* modes[] = {"off", "local", "remote", "both"};
+    const auto text = [](int period) { return period ? std::to_string(period) + " msec" : "OFF"; };
+    comlib_printf(0, "(%s) local %s, remote %s, trace %s\n", title, text(period_).c_str(),
+                  text(peer_info_).c_str(), modes[trace_mode_]);
+}
+
+int addp_xon(int fd) {
+    const auto handle = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(fd));
+    const int result = ConnIoCtl(handle, PROTOCOL_ADDP_XON, nullptr, 0);
+    if (result < CONN_ERROR_INIT) return 0;
+    conn_debug_line("ConnIoCtl((CONN_HANDLE)fd,PROTOCOL_ADDP_XON,0,0)=%d\n", result);
+    return -1;
+}
+
+int addp_xoff(int fd, int seconds) {
+    const auto handle = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(fd));
+    const int result = ConnIoCtl(handle, PROTOCOL_ADDP_XOFF, &seconds, sizeof seconds);
+    if (result < CONN_ERROR_INIT) return 0;
+    conn_debug_line("ConnIoCtl((CONN_HANDLE)fd,PROTOCOL_ADDP_XOFF,&tout,sizeof(tout))=%d\n", result);
+    return -1;
+}

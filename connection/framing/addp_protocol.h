@@ -1,0 +1,46 @@
+// Simple framing, and a keep-alive by which each end notices that the other is dead: whoever has a period and
+// heard nothing for so long sends a poll, and gives the connection up when as long again nothing came.
+#pragma once
+
+#include "connection/framing/simple_protocol.h"
+
+class ConnADDPProtocol final : public ConnSimpleProtocol {
+public:
+    ConnADDPProtocol() : ConnSimpleProtocol(true) {}
+
+    const char* GetName() const override { return "addp"; }
+    int Connect(const CONN_ADDRINFO& remote, int flags) override;
+    int Control(int command, void* arg, int size) override;
+    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int Configure(xkv_list_tag* params) override;
+    std::unique_ptr<ConnPort> Clone() const override;
+
+private:
+    void HandleControlPacket(std::span<const uint8_t> packet) override;
+    void begin();  // as a client whose connection is established
+    void announce(char command);
+    void send(char command, unsigned argument);
+    int XOff(int seconds);
+    int XOn();
+
+    void heard() { restart(false, period_); }
+    void restart(bool reconfigured, int period);
+    void timer_expired();
+
+    bool traced_here() const { return trace_mode_ & 1; }
+    void trace(const uint8_t* packet, char direction) const;
+    void print_configuration(const char* title) const;
+
+    bool speaks_first_ = false;  // configured as "addp": as a client, announces its wishes when connected
+    int period_ = 0;             // of this end, milliseconds; 0: sends no polls
+    int peer_info_ = 0;   // the period that the peer is told to use; once it has answered, its port handle
+    int trace_mode_ = 0;  // 1: here, 2: at the peer, 3: both
+    unsigned poll_ = 0;   // number of the last poll
+
+    bool enabled_ = false;    // the keep-alive
+    bool polled_ = false;     // and heard nothing since
+    bool suspended_ = false;  // the peer asked for silence; the timer runs until its end
+    int64_t last_heard_ = 0;  // while the timer ran; 0: nothing yet
+    PortTimer timer_;
+};

@@ -1,0 +1,35 @@
+// An application's own framing, by its table of operations.
+#pragma once
+
+#include <vector>
+
+#include "connection/core/port.h"
+
+class ConnExternalProtocol final : public ConnProtocol {
+public:
+    explicit ConnExternalProtocol(protocol* table) : table_(*table) {}
+    ~ConnExternalProtocol() override;
+
+    const char* GetName() const override { return "ext"; }
+    int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
+    int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
+    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int Configure(xkv_list_tag* params) override;
+    int BeforeReplace() override;
+    int AfterReplace() override;
+    std::unique_ptr<ConnPort> Clone() const override {
+        return std::make_unique<ConnExternalProtocol>(&table_);
+    }
+    bool holds_input() const override { return !kept_.empty(); }
+
+private:
+    int Init();
+    void Dispose();
+    struct connection* record() const;
+    int refuse();
+
+    protocol& table_;
+    std::vector<uint8_t> kept_;  // input that isn't a whole packet yet
+    bool initialized_ = false;   // proto_dispose is due
+};

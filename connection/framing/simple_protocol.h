@@ -1,0 +1,27 @@
+// Messages with their length before them.
+#pragma once
+
+#include "connection/core/port.h"
+#include "connection/framing/frame_parser.h"
+
+class ConnSimpleProtocol : public ConnProtocol {
+public:
+    ConnSimpleProtocol() : ConnSimpleProtocol(false) {}
+
+    const char* GetName() const override { return "simple"; }
+    int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
+    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSimpleProtocol>(); }
+    bool sends_length_and_bytes() const override { return true; }
+    bool holds_input() const override { return parser_.holds_input(); }
+
+protected:
+    explicit ConnSimpleProtocol(bool control_packets) : parser_(control_packets) {}
+    virtual void HandleControlPacket(std::span<const uint8_t> /*packet*/) {}
+
+private:
+    int send_extended(const _CBUFFER* buffers, int count, size_t total, const CONN_ADDRESS* to);
+    int report_fault();
+
+    FrameParser parser_;
+};

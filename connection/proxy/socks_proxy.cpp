@@ -1,0 +1,99 @@
+#include "connection/proxy/socks_proxy.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "connection/core/connection_port.h"
+#include "connection/core/engine.h"
+#include "connection/core/layers.h"
+
+std::unique_ptr<ConnPort> make_socks_proxy(const CONN_ADDRESS& proxy) {
+    return std::make_unique<ConnSocksProxy>(proxy);
+}
+
+int ConnSocksProxy::Connect(const CONN_ADDRINFO& target, int flags) {
+    if (target.saddr.sa_family != AF_INET)
+        return CONN_ERROR_INTERNAL;  // the request has room for nothing else
+    memcpy(&target_, &target.saddr, sizeof target_);
+    blocking_ = !(flags & CONN_ASYNC);
+
+    CONN_ADDRINFO proxy = {};
+    int result;
+    {
+        Unlocked look_up(lib().lock);
+        result = ConnGetAddressInfo(&proxy_, 0, proxy, RES_IPV4_V6);
+    }
+    if (result >= CONN_ERROR_INIT)
+        return conn_traced("ConnGetAddressInfo(&config.proxyAddress, 0, addrInfo, RES_IPV4_V6)", result);
+    if (!in_use()) return CONN_ERROR_ABORTED;
+    result = ConnPort::Connect(proxy, flags);
+    if (result >= CONN_ERROR_INIT) return conn_traced("Port::Connect2(addrInfo,flags)", result);
+    if (!blocking_) return result;
+    result = request_method();
+    return result < CONN_ERROR_INIT ? wait_for_handshake() : result;
+}
+
+int ConnSocksProxy::request_method() {
+    begin_handshake(Handshake::as_client);
+    constexpr uint8_t without_authentication[] = {5, 1, 0};
+    const _CBUFFER request = {without_authentication, sizeof without_authentication};
+    return ConnPort::Send(&request, 1, nullptr);
+}
+
+int ConnSocksProxy::request_connect() {
+    uint8_t request[10] = {5, 1, 0, 1};
+    memcpy(request + 4, &target_.sin_addr, 4);
+    memcpy(request + 8, &target_.sin_port, 2);
+    const _CBUFFER buffer = {request, sizeof request};
+    return ConnPort::Send(&buffer, 1, nullptr);
+}
+
+int ConnSocksProxy::refused() {
+    if (traced(0))
+        conn_printf("SOCKS(%d,%d): Incorrect %s response\n", GetPortHandle(), static_cast<int>(handshake()),
+                    method_agreed_ ? "connect" : "handshake");
+    if (!blocking_) return RaiseException(CONN_ERROR_PROXY, CONN_ERROR_IO, nullptr);
+    end_handshake(false);
+    return CONN_SUCCESS;
+}
+
+int ConnSocksProxy::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
+    return handshake() == Handshake::done ? ConnPort::Send(buffers, count, to) : int{CONN_ERROR_STATE};
+}
+
+int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    if (event == CONN_EVENT_CONNECTED) {
+        // The application hears of it once the proxy has reached the target.
+        if (address) std::copy(address, address + 2, addresses_);
+        return request_method();
+    }
+    if (event == CONN_EVENT_EXCEPTION && running()) {
+        end_handshake(false);
+        if (blocking_) return CONN_SUCCESS;  // whoever waits gets the result
+    }
+    return ConnPort::HandleEvent(event, data, size, address);
+}
+
+int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+    if (handshake() == Handshake::done) return ConnPort::HandleInput(data, size, from);
+    if (handshake() != Handshake::as_client) return CONN_ERROR_INIT;
+
+    ByteReader input(data, size);
+    SocksReply::Answer answer = reply_.read(input);
+    if (answer == SocksReply::Answer::granted && !method_agreed_) {
+        method_agreed_ = true;
+        reply_ = SocksReply(SocksReply::Kind::connect);
+        const int result = request_connect();
+        if (result >= CONN_ERROR_INIT) return conn_traced("SendConnectRequest()", result);
+        answer = reply_.read(input);
+    }
+    if (answer == SocksReply::Answer::incomplete) return CONN_SUCCESS;
+    if (answer == SocksReply::Answer::refused) return refused();
+
+    end_handshake(true);
+    if (traced(0)) conn_printf("SOCKS(%d,%d): connected\n", GetPortHandle(), static_cast<int>(handshake()));
+    int result = CONN_SUCCESS;
+    if (!blocking_) result = ConnPort::HandleEvent(CONN_EVENT_CONNECTED, nullptr, 0, addresses_);
+    const size_t left = input.left();  // the target may have spoken at once
+    return left && in_use() ? ConnPort::HandleInput(input.take(left), left, from) : result;
+}

@@ -1,0 +1,249 @@
+#include "connection/security/secure_channel.h"
+
+#include <strings.h>
+
+#include <climits>
+#include <cstring>
+
+#include "connection/core/connection_port.h"
+#include "connection/core/layers.h"
+#include "connection/security/module_loader.h"
+#include "foundation/text/print_hook.h"
+
+std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties) {
+    return std::make_unique<ConnSecureChannel>(std::make_shared<SecuritySettings>(properties));
+}
+
+int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t size) {
+    return static_cast<ConnSecureChannel&>(channel).HandleUpgrade(flags != 0, data, size);
+}
+
+// ---- settings
+// -----------------------------------------------------------------------------------------------
+
+SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
+    const auto option = [&](const char* key) { return conn_cfg_get_transport_option(properties, key, ""); };
+    certificate = option("certificate");
+    certificate_key = option("certificate-key");
+    trusted_ca = option("trusted-ca");
+    crl = option("crl");
+    ciphers = option("cipher-list");
+    if (!strcmp(option("tls-mutual"), "1")) policy |= SC_POLICY_MUTUAL;
+    if (!strcmp(option("tls-target-name-check"), "host")) policy |= SC_POLICY_TARGET_NAME;
+    client_auth = strcmp(option("client-auth"), "0") != 0;
+
+    constexpr struct {
+        const char* name;
+        int proto;
+    } versions[] = {{"TLSv1", SC_PROTO_TLSv1},
+                    {"TLSv11", SC_PROTO_TLSv11},
+                    {"TLSv12", SC_PROTO_TLSv12},
+                    {"SSLv23", SC_PROTO_SSLv23},
+                    {"SSLv3", SC_PROTO_SSLv3}};
+    for (const auto& version : versions)
+        if (!strcasecmp(option("sec-protocol"), version.name)) proto = version.proto;
+}
+
+CONN_SC_CONFIG SecuritySettings::for_module(ISChannel* parent) const {
+    const auto text = [](const std::string& value) { return value.empty() ? nullptr : value.c_str(); };
+    CONN_SC_CONFIG config = {};
+    config.certificate = text(certificate);
+    config.certificate_key = text(certificate_key);
+    config.trusted_ca = text(trusted_ca);
+    config.crl = text(crl);
+    config.policy = policy;
+    config.proto = proto;
+    config.parent = parent;
+    config.nClientAuth = client_auth;
+    if (!ciphers.empty()) config.attr[config.nAttrs++] = {"cipher", ciphers.c_str()};
+    return config;
+}
+
+// ---- how a handshake begins
+// -----------------------------------------------------------------------------------
+
+int ConnSecureChannel::Init() {
+    if (channel_) return CONN_SUCCESS;
+    const CONN_SC_CONFIG config = settings_->for_module(parent_.get());
+    ISChannel* created = nullptr;
+    const int result = ISChannel_Create(this, &config, &created);
+    if (result >= CONN_ERROR_INIT) {
+        conn_error_line("ISChannel_Create(this, &config, &schannel)= %d\n", result);
+        return result;
+    }
+    channel_.reset(created);
+    return CONN_SUCCESS;
+}
+
+int ConnSecureChannel::begin(Handshake role) {
+    int result = Init();
+    if (result != CONN_SUCCESS) return result;
+    const std::string host = peer_host();
+    begin_handshake(role);
+    result = role == Handshake::as_server ? channel_->HandleAccept(GetPortHandle(), host.c_str())
+                                          : channel_->HandleConnect(GetPortHandle(), host.c_str());
+    if (result >= CONN_ERROR_INIT) end_handshake(false);
+    return result;
+}
+
+// What the certificate of a server is checked against: the host that the application asked for. Only an
+// application that asked for an address gets an address checked.
+std::string ConnSecureChannel::peer_host() const {
+    if (!connection().host.empty()) return connection().host;
+    char text[256] = "";
+    ConnAddressGetHost(&connection().address[1], text, sizeof text);
+    return text;
+}
+
+int ConnSecureChannel::Listen(const CONN_ADDRESS& address, int backlog, int flags) {
+    int result = Init();
+    if (result != CONN_SUCCESS) return result;
+    char host[256] = "";
+    ConnAddressGetHost(&address, host, sizeof host);
+    conn_debug_line("listen(%s) - prepare credentials for %s\n", GetName(), host);
+    result = channel_->Listen(GetPortHandle(), host);
+    if (result >= CONN_ERROR_INIT)
+        return conn_traced("schannel->Listen(GetPortHandleDebug(),target_host)", result);
+    return ConnPort::Listen(address, backlog, flags);
+}
+
+// Without a module or with a wrong certificate nobody is called at all.
+int ConnSecureChannel::Connect(const CONN_ADDRINFO& remote, int flags) {
+    int result = Init();
+    if (result == CONN_SUCCESS) result = ConnPort::Connect(remote, flags);
+    if (result >= CONN_ERROR_INIT || flags & CONN_ASYNC) return result;
+    blocking_ = true;
+    result = begin(Handshake::as_client);
+    return result == CONN_SUCCESS ? wait_for_handshake() : result;
+}
+
+int ConnSecureChannel::HandleUpgrade(bool as_server, const void* data, size_t size) {
+    conn_debug_line("upgrade: %s,%s,%s\n", settings_->certificate.c_str(), settings_->certificate_key.c_str(),
+                    settings_->trusted_ca.c_str());
+    upgrade_ = true;
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    if (!as_server && bytes) first_data_.assign(bytes, bytes + size);
+    return begin(as_server ? Handshake::as_server : Handshake::as_client);
+}
+
+int ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    switch (event) {
+        case CONN_EVENT_CONNECTED: {
+            ConnPort::HandleEvent(CONN_EVENT_SC_CONNECTING, data, size, address);
+            const int result = begin(Handshake::as_client);
+            if (result >= CONN_ERROR_INIT) RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_CONNECT, nullptr);
+            return result;
+        }
+        case CONN_EVENT_ACCEPTED:
+            ConnPort::HandleEvent(CONN_EVENT_SC_ACCEPTING, data, size, address);
+            if (begin(Handshake::as_server) < CONN_ERROR_INIT) return CONN_SUCCESS;
+            connection().Close(0);
+            return CONN_ERROR_ACCEPT;
+        case CONN_EVENT_EXCEPTION: {
+            // The application has not heard of this connection yet, and need not.
+            const bool unknown = handshake() == Handshake::as_server && !upgrade_;
+            end_handshake(false);
+            if (!unknown) break;
+            connection().Close(0);
+            return CONN_SUCCESS;
+        }
+    }
+    return ConnPort::HandleEvent(event, data, size, address);
+}
+
+std::unique_ptr<ConnPort> ConnSecureChannel::Clone() const {
+    auto copy = std::make_unique<ConnSecureChannel>(settings_);
+    if (channel_) {
+        channel_->AddRef();
+        copy->parent_.reset(channel_.get());
+    }
+    return copy;
+}
+
+// ---- what the module reports
+// ----------------------------------------------------------------------------------
+
+int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
+    const bool as_server = handshake() == Handshake::as_server;
+    if (info) LogCertInfo(*info);
+    end_handshake(true);
+    if (!first_data_.empty()) {
+        const _CBUFFER buffer = {first_data_.data(), first_data_.size()};
+        connection().Send(&buffer, 1, nullptr);
+        first_data_ = {};
+    }
+    if (blocking_) return CONN_SUCCESS;
+    const int event = upgrade_    ? CONN_EVENT_SECURITY_UPGRADED
+                      : as_server ? CONN_EVENT_SC_ACCEPTED
+                                  : CONN_EVENT_SC_CONNECTED;
+    return ConnPort::HandleEvent(event, info, sizeof info, nullptr);
+}
+
+int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO*) {
+    return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
+}
+
+void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) const {
+    const auto issuer = [](const _CONN_CERT_INFO* certificate) {
+        return certificate && certificate->issuer ? certificate->issuer : "unknown issuer";
+    };
+    const auto subject = [](const _CONN_CERT_INFO* certificate) {
+        return certificate && certificate->subject ? certificate->subject : "unknown subject";
+    };
+    char address[300];
+    ConnAddressToStringDebug(&connection().address[1], address, sizeof address);
+    comlib_printf(8103,
+                  "Secure connection is established. type '%s', info '%d-%s', issuer '%s', subject '%s'\n",
+                  handshake() == Handshake::as_server ? "server" : "client", GetPortHandle(), address,
+                  issuer(info.rCertInfo), subject(info.rCertInfo));
+    if (traced(0))
+        conn_printf("Local certificate issuer '%s', subject '%s'\n", issuer(info.lCertInfo),
+                    subject(info.lCertInfo));
+}
+
+// ---- bytes
+// ----------------------------------------------------------------------------------------------------
+
+int ConnSecureChannel::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
+    if (handshake() != Handshake::done) return CONN_ERROR_STATE;
+    conn_debug_line("CSC(%d): send(%d)\n", GetPortHandle(), count);
+    size_t total = 0;
+    for (int i = 0; i < count; i++) total += buffers[i].size;
+    if (total > INT_MAX) return CONN_ERROR_ARG;
+
+    // One piece for the module, so that it becomes one record if it can.
+    char small[16384];
+    std::vector<char> large;
+    const char* block = small;
+    if (count == 1) {
+        block = static_cast<const char*>(buffers[0].data);
+    } else {
+        char* to = small;
+        if (total > sizeof small) {
+            large.resize(total);
+            block = to = large.data();
+        }
+        for (int i = 0; i < count; i++) {
+            if (buffers[i].size) memcpy(to, buffers[i].data, buffers[i].size);
+            to += buffers[i].size;
+        }
+    }
+    const int result = channel_->Send(block, static_cast<int>(total));
+    if (result >= CONN_ERROR_INIT) conn_error_line("scres= %d\n", result);
+    return result;
+}
+
+int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
+    return channel_ ? channel_->HandleInput(data, static_cast<int>(size), nullptr)
+                    : int{CONN_ERROR_NO_SECURITY_MODULE};
+}
+
+int ConnSecureChannel::Write(const void* bytes, int count) {
+    const _CBUFFER buffer = {bytes, static_cast<size_t>(count)};
+    return ConnPort::Send(&buffer, 1, nullptr);
+}
+
+int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
+    const int result = ConnPort::HandleInput(bytes, static_cast<size_t>(count), nullptr);
+    return in_use() ? result : int{CONN_ERROR_ABORTED};  // nobody is left to read what may follow
+}
