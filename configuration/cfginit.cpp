@@ -115,13 +115,8 @@ void add_class(cfglib_table<cfglib_class>& table, const Record& record) {
     for (const Field& field : record.fields) {
         const bool has_own_name = std::strcmp(field.wire_name, attributes[field.attribute - 1].name) != 0;
         const unsigned long style = field.is_key ? 1 : field.default_text ? 2 : 0;
-        added + cfglib_property{field.attribute,
-                                field.offset,
-                                field.min_protocol,
-                                0,
-                                style,
-                                field.default_text,
-                                has_own_name ? field.wire_name : ""};
+        added.attrs.push_back({field.attribute, field.offset, field.min_protocol, 0, style,
+                               field.default_text, has_own_name ? field.wire_name : ""});
     }
 }
 
@@ -142,7 +137,7 @@ void add_classes(cfglib_schema& schema) {
         for (const unsigned long attribute : row.attributes) {
             // Values of enumerations have a style only since that protocol.
             const unsigned long first = row.id == 1007 && attribute == 322 ? 363 : 0;
-            added + cfglib_property{attribute, 0, first, 0, 0, "", ""};
+            added.attrs.push_back({attribute, 0, first, 0, 0, "", ""});
         }
     }
 }
@@ -176,7 +171,7 @@ cfglib_schema::cfglib_schema() {
     for (const auto& row : message_rows) {
         cfglib_message& message = messages.add(row.id, row.event_type, row.name);
         for (const Parameter& item : row.parameters) {
-            message + cfglib_messageparam{item.attribute, item.style, item.ref_id};
+            message.params.push_back({item.attribute, item.style, item.ref_id});
         }
     }
     for (const auto& row : error_rows) errors.add(row.id, row.name, row.text, 0, 0, row.log_event);
@@ -185,7 +180,6 @@ cfglib_schema::cfglib_schema() {
     for (const auto& row : property_number_rows) {
         cfglib_pid_class& numbers = pids.add(row.id);
         unsigned long number = 0;
-        for (const unsigned long attribute : row.attributes)
-            numbers + cfglib_pid_property{attribute, ++number};
+        for (const unsigned long attribute : row.attributes) numbers.attrs.push_back({attribute, ++number});
     }
 }

@@ -25,8 +25,8 @@ using BOOL = int;
 using CfgACEs = CfgACE[1];
 
 #define RECORD(family, id, type, name) struct _##type {
-#define FIELD(type, name, ...) type name;
-#define LISTOF(element, name, ...) LIST* name;
+#define FIELD(type, name, ...) type name{};
+#define LISTOF(element, name, ...) LIST* name{};
 #define END() \
     }         \
     ;

@@ -15,32 +15,11 @@ auto* find_item(const List& list, Fits fits) {
     return node ? &node->Value : nullptr;
 }
 
-template <class Record, class Item>
-Record& append(Record& record, const Item& item) {
-    record.push_back(item);
-    return record;
-}
-
 }  // namespace
 
-cfglib_class& operator+(cfglib_class& record, const cfglib_property& item) {
-    record.attrs.push_back(item);
-    return record;
-}
-
-cfglib_message& operator+(cfglib_message& record, const cfglib_messageparam& item) {
-    record.params.push_back(item);
-    return record;
-}
-
-cfglib_enumerator& operator+(cfglib_enumerator& record, const cfglib_enumpair& item) {
-    record.enum_pairs.push_back(item.id, item);
-    return record;
-}
-
-cfglib_pid_class& operator+(cfglib_pid_class& record, const cfglib_pid_property& item) {
-    record.attrs.push_back(item);
-    return record;
+cfglib_enumerator& cfglib_enumerator::operator+(const cfglib_enumpair& value) {
+    enum_pairs.push_back(value.id, value);
+    return *this;
 }
 
 const cfglib_property* cfglib_class::get_property(unsigned long attr_id) const {

@@ -74,6 +74,8 @@ struct cfglib_enumerator {
     unsigned long id;
     CGSString name;
     CGHash<unsigned long, cfglib_enumpair, 100, 100> enum_pairs{};
+
+    cfglib_enumerator& operator+(const cfglib_enumpair& value);  // adds it, unless its id is there
 };
 
 struct cfglib_error {
@@ -102,12 +104,6 @@ struct cfglib_pid_class {  // the numbers of the properties of an object type or
     unsigned long id;
     _CGCfgList<cfglib_pid_property, 10, 10> attrs{};
 };
-
-// Appending to a record, in a chain.
-cfglib_class& operator+(cfglib_class& record, const cfglib_property& item);
-cfglib_message& operator+(cfglib_message& record, const cfglib_messageparam& item);
-cfglib_enumerator& operator+(cfglib_enumerator& record, const cfglib_enumpair& item);
-cfglib_pid_class& operator+(cfglib_pid_class& record, const cfglib_pid_property& item);
 
 // The records of one kind, in the order in which they came.
 template <class T>

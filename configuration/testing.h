@@ -9,6 +9,7 @@
 #include "configuration/cfgacl.h"
 #include "configuration/cfgalloc.h"
 #include "configuration/cfgcomp.h"
+#include "configuration/cfgcopy.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
@@ -29,6 +30,28 @@ inline Item filled_item(const Record& record, int key, int contents);
 
 // One line a field. Lists are sorted by key, pairs by their text; what is absent counts as empty.
 inline std::string describe(const Record& record, void* item);
+
+// An item of a type that the test knows.
+template <class T>
+struct Owned : Item {
+    explicit Owned(void* item) : Item(own(*type_of<T>.record, item)) {}
+    T* operator->() const { return static_cast<T*>(get()); }
+    T& operator*() const { return *static_cast<T*>(get()); }
+    std::string text() const { return describe(*type_of<T>.record, get()); }
+};
+
+// A list of copies of the given elements.
+template <class T>
+LIST* list_of(std::initializer_list<T> elements) {
+    LIST* list = ListCreate();
+    for (const T& element : elements) ListAddTail(list, copy_item(type_of<T>, &element, CM_COPYALL));
+    return list;
+}
+inline LIST* list_of_texts(std::initializer_list<const char*> texts) {
+    LIST* list = ListCreate();
+    for (const char* text : texts) ListAddTail(list, StringCreate(text));
+    return list;
+}
 
 // Beyond 32 bits where numbers can be.
 constexpr unsigned long wide = sizeof(long) > 4 ? 10'000'000'000ul : 1'000'000ul;
