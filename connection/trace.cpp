@@ -4,20 +4,20 @@
 
 #include "connection/results.h"
 
-bool conn_begin_error_line(const std::source_location& where) {
+bool conn_begin_error_line(const SourcePlace& where) {
     if (!(conn_trace_flags & CONN_TRACE_ERROR)) return false;
     conn_count_error();
-    const std::string_view path = where.file_name();
-    conn_printf("error: %s:%d ", path.substr(path.rfind('/') + 1).data(), static_cast<int>(where.line()));
+    const std::string_view path = where.file;
+    conn_printf("error: %s:%d ", path.substr(path.rfind('/') + 1).data(), where.line);
     return true;
 }
 
-int conn_null_argument(const char* name, std::source_location where) {
+int conn_null_argument(const char* name, SourcePlace where) {
     conn_error_line({"Invalid argument '%s' == null\n", where}, name);
     return CONN_ERROR_ARG;
 }
 
-int conn_bad_argument(const char* name, std::source_location where) {
+int conn_bad_argument(const char* name, SourcePlace where) {
     conn_error_line({"Invalid argument '%s' value\n", where}, name);
     return CONN_ERROR_ARG;
 }

@@ -2,26 +2,33 @@
 // caller is about to return, so that a refusal is one line.
 #pragma once
 
-#include <source_location>
-
 #include "connection/options.h"
+
+// Where a line is printed: by default the place of the call. (std::source_location needs a newer clang.)
+struct SourcePlace {
+    const char* file;
+    int line;
+    static constexpr SourcePlace here(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        return {file, line};
+    }
+};
 
 // A format together with the place that prints it.
 struct TraceFormat {
-    TraceFormat(const char* format, std::source_location place = std::source_location::current())
+    TraceFormat(const char* format, SourcePlace place = SourcePlace::here())
         : text(format), where(place) {}
     const char* text;
-    std::source_location where;
+    SourcePlace where;
 };
 
 // "Invalid argument 'port' == null" and "Invalid argument 'timeout >= 0' value": 1014.
-int conn_null_argument(const char* name, std::source_location where = std::source_location::current());
-int conn_bad_argument(const char* name, std::source_location where = std::source_location::current());
+int conn_null_argument(const char* name, SourcePlace where = SourcePlace::here());
+int conn_bad_argument(const char* name, SourcePlace where = SourcePlace::here());
 
 void conn_count_error();  // in the statistics of the current instance
 
 // Counts the error and begins its line; false when error lines are off.
-bool conn_begin_error_line(const std::source_location& where);
+bool conn_begin_error_line(const SourcePlace& where);
 
 template <class... Arguments>
 void conn_error_line(TraceFormat format, Arguments... arguments) {
