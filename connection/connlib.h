@@ -220,6 +220,7 @@ int ConnDeleteTimer(CONN_HTIMER** timer);
 
 void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data);  // once; from 0 down: 2 seconds
 int TimerDelete(void* timer);
+int pfnTimerCallBackWrapper(CONN_EVENT* event);  // the event procedure of these timers
 
 // ---- control and events ---------------------------------------------------------------------------------
 

@@ -1,4 +1,6 @@
 // The public calls: each finds the current instance, and the connection that its handle names, and asks it.
+#include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <cstring>
 
@@ -156,25 +158,22 @@ int ConnDeleteTimer(CONN_HTIMER** timer) {
     return with_instance([&](ConnLib& lib) { return lib.DeleteTimer(timer); });
 }
 
-namespace {
-
-using TimerFunction = void (*)(void*);
-
-int run_c_timer(CONN_EVENT* event) {
-    reinterpret_cast<TimerFunction>(event->cookie)(
-        reinterpret_cast<void*>(static_cast<uintptr_t>(event->arg)));
+int pfnTimerCallBackWrapper(CONN_EVENT* event) {
+    if (!event || event->event != CONN_EVENT_TIMER || !event->cookie) return CONN_ERROR_ARG;
+    const auto pfnCallBack = reinterpret_cast<void (*)(void*)>(event->cookie);
+    pfnCallBack(reinterpret_cast<void*>(static_cast<uintptr_t>(event->arg)));
     return CONN_SUCCESS;
 }
 
-}  // namespace
-
 void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data) {
     if (!pfnCallBack) return nullptr;
+    constexpr long most_seconds = INT_MAX / 1000;
+    const long waits = seconds > 0 ? std::min(seconds, most_seconds) : 2;
     CONN_CREATE info{};
     info.cookie = reinterpret_cast<void*>(pfnCallBack);
     info.arg = reinterpret_cast<uintptr_t>(data);
     CONN_HTIMER* timer = nullptr;
-    ConnCreateTimer(&info, run_c_timer, static_cast<int>(seconds > 0 ? seconds : 2) * 1000, &timer);
+    ConnCreateTimer(&info, pfnTimerCallBackWrapper, static_cast<int>(waits * 1000), &timer);
     return timer;
 }
 
