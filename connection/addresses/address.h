@@ -1,0 +1,13 @@
+// What the conversions of addresses and the name look-ups share; the public operations are in
+// connection/addresses.h.
+#pragma once
+
+#include "connection/addresses.h"
+
+// Each makes a socket address: an IPv6 one while IPv6 is enabled, so that an IPv4 address becomes a mapped
+// one.
+void address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to);
+bool address_from_literal(const char* text, int port, CONN_ADDRESS* to);  // false: a name, not an address
+void any_address(int port, CONN_ADDRESS* to);
+
+void address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to);
