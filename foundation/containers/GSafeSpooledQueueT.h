@@ -198,11 +198,11 @@ private:
     // back into this queue; losses while it prints are told by the next operation.
     int finish(std::unique_lock<std::mutex>& lock) {
         if (lost_ == 0 || telling_) return 0;
-        const size_t lost = std::exchange(lost_, 0);
+        const unsigned long lost = std::exchange(lost_, 0);
         const std::string reason = loss_reason_;
         telling_ = true;
         lock.unlock();
-        comlib_printf(0, "%zu queued items are lost: %s\n", lost, reason.c_str());
+        comlib_printf(0, "%lu queued items are lost: %s\n", lost, reason.c_str());
         lock.lock();
         telling_ = false;
         return 0;
@@ -222,7 +222,7 @@ private:
     unsigned long next_file_ = 0;   // the next to write
     std::deque<T> newest_;          // for the next file
 
-    size_t lost_ = 0;  // not told yet
+    unsigned long lost_ = 0;  // items, not told yet
     std::string loss_reason_;
     bool telling_ = false;
 };
