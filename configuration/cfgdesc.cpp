@@ -1,6 +1,7 @@
 #include "configuration/cfgdesc.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "configuration/cfgtypeproc.h"
 
