@@ -5,7 +5,9 @@
 #include "foundation/lists/kvlist_packed.h"
 #include "foundation/lists/kvlist_print.h"
 
-static int ignore(void*, const char*, ...) { return 0; }
+static int ignore(void*, const char*, ...) {
+    return 0;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     TKVListPrint2Packed(nullptr, ignore, data, static_cast<int>(size));

@@ -13,30 +13,25 @@ XKVListOwner filtered(XKVList* list, const PrintRules& rules);
 XKVValue filtered(const XKVValue& value, const Setting& setting, const PrintRules& rules) {
     if (setting.filt_type == KVFilterHide) return std::string("****");
     if (setting.filt_type == KVFilterTruncate) return std::string();
-    const auto text = [&setting](const std::string& text) {
+    if (const auto* sub = std::get_if<SubList>(&value))
+        return SubList(filtered(sub->list.get(), rules).release());
+    if (setting.filt_type == KVFilterCopy) return value;
+    const auto text = [&setting](const std::string& text) -> XKVValue {
         return setting.filt_char_param_1 + setting.starred(text) + setting.filt_char_param_2;
     };
-    const auto stars = [&setting](auto characters) {
+    const auto stars = [&setting](auto characters) -> XKVValue {
         const auto [from, to] = setting.hidden(characters.size());
         std::fill(characters.begin() + from, characters.begin() + to, '*');
         return characters;
     };
-    const bool as_it_is = setting.filt_type == KVFilterCopy;
-    return std::visit(
-        ByType{
-            [&](const SubList& sub) -> XKVValue {
-                return SubList(filtered(sub.list.get(), rules).release());
-            },
-            [&](const std::string& value) -> XKVValue { return text(value); },
-            [&](const std::vector<char>& value) -> XKVValue { return stars(value); },
-            [&](const std::wstring& value) -> XKVValue { return stars(value); },
-            [&](int value) -> XKVValue { return as_it_is ? XKVValue(value) : text(std::to_string(value)); },
-            [&](ulong64_t value) -> XKVValue {
-                return as_it_is ? XKVValue(value) : text(std::to_string(value));
-            },
-            [&](double value) -> XKVValue { return as_it_is ? XKVValue(value) : text(write_float(value)); },
-            [](std::monostate) -> XKVValue { return std::monostate(); }},
-        value);
+    return std::visit(ByType{[&](const std::string& value) { return text(value); },
+                             [&](const std::vector<char>& bytes) { return stars(bytes); },
+                             [&](const std::wstring& wide) { return stars(wide); },
+                             [&](double number) { return text(write_float(number)); },
+                             [&](int number) { return text(std::to_string(number)); },
+                             [&](ulong64_t number) { return text(std::to_string(number)); },
+                             [&](const auto&) { return value; }},
+                      value);
 }
 
 // A copy that holds what logs may show. An unreadable list stays one.

@@ -39,7 +39,8 @@ void GCRawMessage::put_int(int i) {
     offset += 4;
 }
 void GCRawMessage::put(const void* data, int size) {
-    ByteWriter(buffer + offset, size_t(size)).bytes(data, size_t(size));
+    const char* bytes = static_cast<const char*>(data);
+    std::copy(bytes, bytes + size, buffer + offset);
     offset += static_cast<size_t>(size);
 }
 
