@@ -13,10 +13,21 @@
 
 namespace {
 
-constexpr int most_kept_input = 16;  // events of one connection
+// Input events of one connection that may wait. A wrapped descriptor stays readable until the application has
+// read it, and would be reported again and again.
+int most_kept_input(const ConnectionPort& port) {
+    return port.transport().GetTransport() == FDPort::FD ? 1 : 16;
+}
 
 bool brings_input(const CONN_EVENT& event) {
     return event.event == CONN_EVENT_INPUT || event.event == CONN_EVENT_REQUEST;
+}
+
+// Meanwhile the application has taken what the event was about.
+bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
+    if (event.event == CONN_EVENT_REQUEST) return conn_queue_is_empty(port.input_queue());
+    return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
+           _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;
 }
 
 // What conn_get_errno and conn_get_exception_cause tell afterwards.
@@ -104,7 +115,7 @@ KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of
 void ConnLib::keep(const CONN_EVENT& event, ConnectionPort& port) {
     kept_.emplace_back(event, port.shared_from_this());
     ++port.kept_events;
-    if (brings_input(event) && ++port.kept_input == most_kept_input) port.transport().pause_input();
+    if (brings_input(event) && ++port.kept_input == most_kept_input(port)) port.transport().pause_input();
     lock.notify();
 }
 
@@ -134,14 +145,12 @@ bool ConnLib::call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only) {
     }
     const Visit port(kept.port);
     --port->kept_events;
-    const bool nothing_left =
-        kept.event.event == CONN_EVENT_REQUEST && conn_queue_is_empty(port->input_queue());
-    if (!nothing_left) {
+    if (!outdated(kept.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, kept.event);
         port->scan = outer;
     }
-    if (brings_input(kept.event) && port->kept_input-- == most_kept_input && !port->closed())
+    if (brings_input(kept.event) && port->kept_input-- == most_kept_input(*port) && !port->closed())
         port->transport().resume_input();
     return true;
 }
@@ -155,7 +164,7 @@ int ConnLib::poll_kept(PORT_SCAN_ARGS& scan) {
     for (;;) {
         if (leaving_) return CONN_ERROR_ABORTED;
         if (!poller_) return CONN_ERROR_INIT;
-        if (scan.handle && !find(scan.handle)) return CONN_ERROR_HANDLE;
+        if (scan.handle && !find(*scan.handle)) return CONN_ERROR_HANDLE;
         const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : kept_.size();
         size_t called = 0;
         while (called < most && !leaving_ && call_kept(&scan, nullptr)) ++called;

@@ -279,7 +279,7 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
 }
 
 int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
-    const Visit port = find(scan.handle);
+    const Visit port = find(*scan.handle);
     if (!port) return CONN_ERROR_HANDLE;
     const int wanted = port->transport().interest();
     if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet

@@ -19,11 +19,11 @@
 // One poll of the application.
 struct PORT_SCAN_ARGS {
     int mode = 0;
-    int timeout = 0;                // milliseconds
-    int nRequests = 0;              // old-style connections whose messages are left for the caller
-    fd_set* filter = nullptr;       // only these descriptors
-    fd_set* pending = nullptr;      // receives the connections counted in nRequests
-    CONN_HANDLE* handle = nullptr;  // only this connection
+    int timeout = 0;                     // milliseconds
+    int nRequests = 0;                   // old-style connections whose messages are left for the caller
+    fd_set* filter = nullptr;            // only these descriptors
+    fd_set* pending = nullptr;           // receives the connections counted in nRequests
+    std::optional<CONN_HANDLE*> handle;  // only this connection
 };
 
 // Someone is inside the connection: keeps it, and the layers that were replaced meanwhile, until he has left.

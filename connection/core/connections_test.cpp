@@ -1,0 +1,407 @@
+// Connections as an application sees them, with every way to wait and every threading mode.
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "connection/connlib.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+struct Way {
+    const char* name;
+    int provider;
+    int mode;
+};
+
+// ---- a peer that knows nothing of the library
+// -------------------------------------------------------------------
+
+class Peer {
+public:
+    explicit Peer(int fd) : fd_(fd) {}
+    ~Peer() { leave(); }
+    Peer(const Peer&) = delete;
+    Peer& operator=(const Peer&) = delete;
+
+    static sockaddr_in address(int port) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+    static std::unique_ptr<Peer> connected(int port) {
+        auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
+        const sockaddr_in to = address(port);
+        EXPECT_EQ(connect(peer->fd_, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        return peer;
+    }
+    static std::unique_ptr<Peer> listening(int backlog = 5) {
+        auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
+        const sockaddr_in at = address(0);
+        EXPECT_EQ(bind(peer->fd_, reinterpret_cast<const sockaddr*>(&at), sizeof at), 0);
+        EXPECT_EQ(listen(peer->fd_, backlog), 0);
+        return peer;
+    }
+
+    int port() const {
+        sockaddr_in at{};
+        socklen_t size = sizeof at;
+        getsockname(fd_, reinterpret_cast<sockaddr*>(&at), &size);
+        return ntohs(at.sin_port);
+    }
+    std::unique_ptr<Peer> accepted() const { return std::make_unique<Peer>(accept(fd_, nullptr, nullptr)); }
+    void write(const std::string& text) const {
+        EXPECT_EQ(send(fd_, text.data(), text.size(), 0), ssize_t(text.size()));
+    }
+    size_t read(size_t most) const {  // without waiting
+        std::string data(most, '\0');
+        return static_cast<size_t>(std::max<ssize_t>(recv(fd_, data.data(), most, MSG_DONTWAIT), 0));
+    }
+    bool at_end() const {
+        char byte;
+        return recv(fd_, &byte, 1, MSG_DONTWAIT | MSG_PEEK) == 0;
+    }
+    void leave() {
+        if (fd_ >= 0) close(fd_);
+        fd_ = -1;
+    }
+    void reset() {
+        const linger now{1, 0};
+        setsockopt(fd_, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+        leave();
+    }
+    int fd() const { return fd_; }
+
+private:
+    int fd_;
+};
+
+// ---- an application
+// ---------------------------------------------------------------------------------------------
+
+struct Heard {
+    std::vector<int> events;
+    std::string input;
+    PORT_ERROR_INFO failure{};
+};
+
+class Connections : public testing::TestWithParam<Way> {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
+    }
+    void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
+
+    static int on_event(CONN_EVENT* event) {
+        auto& test = *static_cast<Connections*>(event->cookie);
+        Heard& heard = test.heard[event->handle];
+        heard.events.push_back(event->event);
+        if (event->event == CONN_EVENT_INPUT)
+            heard.input.append(static_cast<const char*>(event->data), size_t(event->size));
+        if (event->event == CONN_EVENT_EXCEPTION)
+            heard.failure = *static_cast<const PORT_ERROR_INFO*>(event->data);
+        if (event->event == CONN_EVENT_ACCEPTED) test.accepted = event->handle;
+        if (test.react) test.react(*event);
+        return 0;
+    }
+
+    CONN_CREATE info(int flags = 0, int protocol = CONN_PROTO_TCP) {
+        CONN_CREATE info{};
+        info.protoid = protocol;
+        info.flags = flags;
+        info.cookie = this;
+        return info;
+    }
+    // A server, and the port that it got.
+    int serve(int protocol = CONN_PROTO_TCP) {
+        const CONN_CREATE how = info(0, protocol);
+        CONN_ADDRESS any;
+        ConnInitPortAddress(&any, 0);
+        EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 100, &server), CONN_SUCCESS);
+        int port = 0;
+        EXPECT_EQ(ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port), CONN_SUCCESS);
+        return port;
+    }
+    int connect(int port, int flags, CONN_HANDLE** out, int protocol = CONN_PROTO_TCP) {
+        const CONN_CREATE how = info(flags, protocol);
+        CONN_ADDRESS to;
+        ConnInitHostPortAddress(&to, "127.0.0.1", port);
+        return ConnConnect(&how, on_event, &to, out);
+    }
+    bool poll_until(const std::function<bool()>& done, int milliseconds = 5000) {
+        for (const int64_t end = g_clock64() + milliseconds; !done();) {
+            if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 10, nullptr) >= CONN_ERROR_INIT) return false;
+        }
+        return true;
+    }
+    // The other end of a new connection to the server, which `accepted` names.
+    std::unique_ptr<Peer> peer_of_server() {
+        accepted = nullptr;
+        auto peer = Peer::connected(serve());
+        EXPECT_TRUE(poll_until([&] { return accepted != nullptr; }));
+        return peer;
+    }
+
+    std::map<CONN_HANDLE*, Heard> heard;
+    std::function<void(CONN_EVENT&)> react;
+    CONN_HANDLE* server = nullptr;
+    CONN_HANDLE* accepted = nullptr;
+};
+
+INSTANTIATE_TEST_SUITE_P(Ways, Connections,
+                         testing::Values(Way{"epoll", CONN_PROVIDER_EPOLL, CONN_SINGLE_THREADED},
+                                         Way{"poll", CONN_PROVIDER_POLL, CONN_SINGLE_THREADED},
+                                         Way{"select", CONN_PROVIDER_SELECT, CONN_SINGLE_THREADED},
+                                         Way{"epoll_threads", CONN_PROVIDER_EPOLL, CONN_MULTI_THREADED},
+                                         Way{"poll_threads", CONN_PROVIDER_POLL, CONN_MULTI_THREADED},
+                                         Way{"select_threads", CONN_PROVIDER_SELECT, CONN_MULTI_THREADED},
+                                         Way{"epoll_network", CONN_PROVIDER_EPOLL, CONN_NETWORK_THREAD},
+                                         Way{"poll_network", CONN_PROVIDER_POLL, CONN_NETWORK_THREAD},
+                                         Way{"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD}),
+                         [](const auto& of) { return std::string(of.param.name); });
+
+TEST_P(Connections, TellWhatHappensInOrder) {
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_CONNECTED) ConnWrite(event.handle, "question", 8, nullptr);
+        if (event.event == CONN_EVENT_INPUT && event.handle == accepted) {
+            ConnWrite(event.handle, "answer", 6, nullptr);
+            EXPECT_EQ(ConnClose(event.handle, 1), CONN_PENDING);
+        }
+    };
+    CONN_HANDLE* client = nullptr;
+    ASSERT_EQ(connect(serve(), CONN_ASYNC, &client), CONN_SUCCESS);
+    EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED));
+    ASSERT_TRUE(
+        poll_until([&] { return heard[client].failure.perr != 0 && heard[accepted].events.size() == 4; }));
+    EXPECT_THAT(heard[server].events, ElementsAre(CONN_EVENT_OPENED));
+    EXPECT_THAT(heard[client].events,
+                ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_CONNECTED, CONN_EVENT_OUTPUT_EMPTY,
+                            CONN_EVENT_INPUT, CONN_EVENT_EXCEPTION));
+    EXPECT_THAT(heard[accepted].events,
+                ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_ACCEPTED, CONN_EVENT_INPUT, CONN_EVENT_CLOSED));
+    EXPECT_EQ(heard[client].input, "answer");
+    EXPECT_EQ(heard[client].failure.perr, CONN_ERROR_RECV);
+    EXPECT_EQ(heard[client].failure.err, 0);
+    EXPECT_EQ(ConnIsValidConnection(accepted), CONN_ERROR_HANDLE);
+    EXPECT_EQ(ConnCloseEx(&client, 0), CONN_SUCCESS);
+    EXPECT_EQ(reinterpret_cast<intptr_t>(client), -1);
+}
+
+TEST_P(Connections, WhatAPeerSentBeforeItLeftArrives) {
+    const auto peer = peer_of_server();
+    peer->write(std::string(300'000, 'x'));
+    peer->leave();
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
+    EXPECT_EQ(heard[accepted].input.size(), 300'000u);
+}
+
+TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {
+    const auto peer = peer_of_server();
+    const std::string data(8'000'000, 'x');
+    ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
+    EXPECT_EQ(ConnClose(accepted, 2), CONN_PENDING);
+    EXPECT_EQ(ConnWrite(accepted, "more", 4, nullptr), CONN_ERROR_STATE);
+    EXPECT_EQ(ConnClose(accepted, 0), CONN_ERROR_STATE);
+    size_t arrived = 0;
+    ASSERT_TRUE(poll_until([&] {
+        while (const size_t size = peer->read(1'000'000)) arrived += size;
+        return peer->at_end();
+    }));
+    EXPECT_EQ(arrived, data.size());
+}
+
+TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
+    const auto stopped = peer_of_server();
+    CONN_HANDLE* const slow = accepted;
+    const auto other = peer_of_server();
+    int mark = 1'000'000, waiting = 0;
+    ASSERT_EQ(ConnIoCtl(slow, PORT_SET_HIGH_WATER, &mark, sizeof mark), CONN_SUCCESS);
+    const std::string message(10'000, 'x');
+    CONN_HANDLE* const both[] = {slow, accepted};
+    size_t arrived = 0;
+    for (int i = 0; i < 2000; ++i) {
+        EXPECT_EQ(ConnWriteAll(both, 2, message.data(), message.size()), CONN_SUCCESS);
+        ConnPoll(CONN_POLL_ALL, 0, nullptr);
+        arrived += other->read(100'000);
+    }
+    EXPECT_TRUE(poll_until([&] { return (arrived += other->read(100'000)) == 20'000'000; }));
+    EXPECT_EQ(ConnIoCtl(slow, PORT_GET_OUTPUT_SIZE, &waiting, sizeof waiting), CONN_SUCCESS);
+    EXPECT_GT(waiting, mark);
+    EXPECT_EQ(std::count(heard[slow].events.begin(), heard[slow].events.end(), CONN_EVENT_HIGH_WATER), 1);
+    EXPECT_GE(conn_output_queue_total_length(), static_cast<size_t>(waiting));
+    EXPECT_EQ(ConnClose(slow, 0), CONN_SUCCESS);
+    EXPECT_EQ(conn_output_queue_total_length(), 0u);
+}
+
+TEST_P(Connections, FailedConnectsTellWhy) {
+    const int nobody = Peer::listening()->port();
+    CONN_HANDLE* client = nullptr;
+    EXPECT_EQ(connect(nobody, 0, &client), CONN_ERROR_CONNECT);
+    EXPECT_EQ(client, nullptr);
+    ASSERT_EQ(connect(nobody, CONN_ASYNC, &client), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
+    EXPECT_EQ(heard[client].failure.perr, CONN_ERROR_CONNECT);
+    EXPECT_EQ(heard[client].failure.err, ECONNREFUSED);
+
+    const auto full = Peer::listening(0);
+    const auto first = Peer::connected(full->port());  // fills the queue: the next one gets no answer
+    EXPECT_EQ(connect(full->port(), conn_connect_timeout(100), &client), CONN_ERROR_TIMEOUT);
+    ASSERT_EQ(connect(full->port(), CONN_ASYNC | conn_connect_timeout(100), &client), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr == CONN_ERROR_TIMEOUT; }));
+}
+
+TEST_P(Connections, ABlockingOneWritesAtOnce) {
+    const auto listener = Peer::listening();
+    CONN_HANDLE* client = nullptr;
+    ASSERT_EQ(connect(listener->port(), 0, &client), CONN_SUCCESS);
+    const auto peer = listener->accepted();
+    EXPECT_EQ(ConnWrite(client, "now", 3, nullptr), CONN_SUCCESS);
+    EXPECT_EQ(peer->read(10), 3u);
+    peer->write("answer");
+    EXPECT_TRUE(poll_until([&] { return heard[client].input == "answer"; }));
+    EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_INPUT));
+}
+
+// Each closes the other, though both were found ready by the same wait.
+TEST_P(Connections, ACallbackMayCloseAnyConnection) {
+    const int port = serve();
+    std::vector<std::unique_ptr<Peer>> peers;
+    std::vector<CONN_HANDLE*> open;
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_ACCEPTED) open.push_back(event.handle);
+        if (event.event != CONN_EVENT_INPUT) return;
+        for (CONN_HANDLE* each : std::exchange(open, {})) EXPECT_EQ(ConnClose(each, 0), CONN_SUCCESS);
+    };
+    for (int i = 0; i < 10; ++i) peers.push_back(Peer::connected(port));
+    ASSERT_TRUE(poll_until([&] { return open.size() == peers.size(); }));
+    for (const auto& peer : peers) peer->write("x");
+    ASSERT_TRUE(poll_until([&] { return open.empty(); }));
+    int inputs = 0;
+    for (const auto& [handle, told] : heard) inputs += static_cast<int>(told.input.size());
+    EXPECT_EQ(inputs, 1);
+}
+
+TEST_P(Connections, DatagramsKnowTheirSenderAndSurviveARefusal) {
+    const int port = serve(CONN_PROTO_UDP);
+    const int nobody = Peer::listening()->port();
+    CONN_ADDRESS sender{};
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_INPUT) sender = *event.address;
+    };
+    CONN_HANDLE *client = nullptr, *refused = nullptr;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_UDP), CONN_SUCCESS);
+    ASSERT_EQ(connect(nobody, CONN_ASYNC, &refused, CONN_PROTO_UDP), CONN_SUCCESS);
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(ConnWrite(refused, "x", 1, nullptr), CONN_SUCCESS);
+        ASSERT_TRUE(poll_until([&] { return std::exchange(heard[refused].failure.err, 0) == ECONNREFUSED; }));
+    }
+    ASSERT_EQ(ConnWrite(client, "ping", 4, nullptr), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[server].input == "ping"; }));
+    const CONN_ADDRESS back = sender;
+    ASSERT_EQ(ConnWrite(server, "pong", 4, &back), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[client].input == "pong"; }));
+}
+
+TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
+    react = [&](CONN_EVENT& event) {
+        char byte;
+        if (event.event != CONN_EVENT_INPUT) return;
+        EXPECT_EQ(read(ends[0], &byte, 1), 1);
+    };
+    const CONN_CREATE how = info(0, CONN_PROTO_FD);
+    CONN_HANDLE* wrapped = nullptr;
+    ASSERT_EQ(ConnCreateConnection(&how, on_event, ends[0], 1, 0, &wrapped), CONN_SUCCESS);
+    ASSERT_EQ(write(ends[1], "ab", 2), 2);
+    ASSERT_TRUE(poll_until([&] { return heard[wrapped].events.size() >= 3; }));
+    EXPECT_THAT(heard[wrapped].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_INPUT, CONN_EVENT_INPUT));
+    EXPECT_EQ(ConnIoCtl(wrapped, PORT_UNREGISTER, nullptr, 0), CONN_SUCCESS);
+    EXPECT_EQ(ConnIsValidConnection(wrapped), CONN_ERROR_HANDLE);
+    EXPECT_EQ(write(ends[1], "c", 1), 1);  // both ends are still open
+    close(ends[0]);
+    close(ends[1]);
+}
+
+// The server waits a little, and does nothing meanwhile; then everybody gets in.
+TEST_P(Connections, WithoutDescriptorsAServerWaits) {
+    const int port = serve();
+    const auto first = Peer::connected(port), second = Peer::connected(port);
+    rlimit limit{}, tight{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const int next = dup(0);
+    close(next);
+    tight = {static_cast<rlim_t>(next), limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &tight);
+    int polls = 0;
+    for (const int64_t end = g_clock64() + 300; g_clock64() < end; ++polls)
+        ConnPoll(CONN_POLL_ALL, 50, nullptr);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_LT(polls, 30);
+    EXPECT_EQ(accepted, nullptr);
+    EXPECT_TRUE(poll_until([&] { return heard.size() == 3; }));
+}
+
+TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
+    conn_set_rebind_timeout(1);
+    auto occupant = Peer::listening();
+    const int port = occupant->port();
+    const CONN_CREATE how = info();
+    CONN_ADDRESS at;
+    ConnInitPortAddress(&at, port);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &server), CONN_SUCCESS);
+    occupant->leave();
+    int state = 0;
+    EXPECT_TRUE(poll_until([&] {
+        ConnIoCtl(server, PORT_GET_STATE, &state, sizeof state);
+        return state == PORT_STATE_LISTEN;
+    }));
+    conn_set_rebind_timeout(0);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &accepted), CONN_ERROR_LISTEN);
+    conn_set_rebind_timeout(10);
+}
+
+TEST_P(Connections, TimersOfAConnectionEndWithIt) {
+    const auto peer = peer_of_server();
+    std::vector<std::pair<CONN_HANDLE*, int>> expired;
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_TIMER) expired.emplace_back(event.handle, event.id);
+    };
+    CONN_HTIMER *first = nullptr, *late = nullptr;
+    ASSERT_EQ(ConnCreateConnectionTimer(accepted, 10, 0, &first), CONN_SUCCESS);
+    ASSERT_EQ(ConnCreateConnectionTimer(accepted, 60, 0, &late), CONN_SUCCESS);
+    CONN_HANDLE* const before = accepted;
+    ASSERT_TRUE(poll_until([&] { return !expired.empty(); }));
+    ConnClose(accepted, 0);
+    const auto next = peer_of_server();  // in the same place
+    EXPECT_EQ(ConnIsValidConnection(before), CONN_SUCCESS);
+    poll_until([] { return false; }, 100);
+    EXPECT_THAT(expired, ElementsAre(std::pair(before, static_cast<int>(reinterpret_cast<intptr_t>(first)))));
+}
+
+TEST_P(Connections, PollingOneWaitsForItAlone) {
+    const auto peer = peer_of_server(), other = peer_of_server();
+    CONN_HANDLE* const second = accepted;
+    peer->write("x");
+    EXPECT_EQ(ConnPollConnection(second, CONN_POLL_CONNECTION, 30, nullptr), CONN_TIME_PASSED);
+    other->write("y");
+    EXPECT_EQ(ConnPollConnection(second, CONN_POLL_CONNECTION, 1000, nullptr), CONN_SUCCESS);
+    EXPECT_EQ(heard[second].input, "y");
+    EXPECT_EQ(ConnPollConnection(nullptr, CONN_POLL_CONNECTION, 0, nullptr), CONN_ERROR_HANDLE);
+}
+
+}  // namespace
