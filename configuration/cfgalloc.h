@@ -1,6 +1,8 @@
 // Making and releasing configuration items of any type.
 #pragma once
 
+#include <memory>
+
 #include "configuration/cfgrecord.h"
 
 struct __alloc_control_data {
@@ -21,3 +23,13 @@ void* new_record(const Record& record);  // every field 0 or null
 // Both take null.
 void free_item(Type type, void* item);
 void free_list(Type element, LIST* list);  // with its elements
+
+struct FreeItem {
+    Type type;
+    void operator()(void* item) const { free_item(type, item); }
+};
+using Item = std::unique_ptr<void, FreeItem>;  // owns an item of any type
+
+inline Item own(const Record& record, void* item) {
+    return {item, {{Kind::record, &record}}};
+}

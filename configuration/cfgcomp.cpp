@@ -13,7 +13,7 @@ int compare_cells(const void* a, const void* b) {
     return compare_numbers(load<T>(a), load<T>(b));
 }
 
-int compare_fields(const Field& field, const void* a, const void* b) {
+int compare_field(const Field& field, const void* a, const void* b) {
     const char *in_a = place_of(a, field), *in_b = place_of(b, field);
     switch (field.held) {
         case Held::inside:
@@ -48,7 +48,7 @@ int compare_records(const Record& record, const void* a, const void* b, Compare 
     if (what == Compare::deleted) return compare_deleted(record, a, b);
     for (const Field& field : record.fields) {
         if (field.is_key != (what == Compare::keys)) continue;
-        if (const int result = compare_fields(field, a, b)) return result;
+        if (const int result = compare_field(field, a, b)) return result;
     }
     return 0;
 }
@@ -56,8 +56,7 @@ int compare_records(const Record& record, const void* a, const void* b, Compare 
 }  // namespace
 
 int compare_texts(const char* a, const char* b) {
-    if (a && b) return std::strcmp(a, b);
-    return (a && *a) || (b && *b) ? -1 : 0;
+    return std::strcmp(a ? a : "", b ? b : "");
 }
 
 int compare_items(Type type, const void* a, const void* b, Compare what) {

@@ -11,7 +11,7 @@ enum class Compare {
 };
 
 // 0 when equal; otherwise the sign orders numbers, texts and keys. An absent record, key-value list or number
-// differs from everything (-1), an absent text equals an empty one. Lists that are compared are left sorted.
+// differs from everything (-1), an absent text is as an empty one. Lists that are compared are left sorted.
 int compare_items(Type type, const void* a, const void* b, Compare what);
 int compare_lists(Type element, LIST* a, LIST* b);
 int compare_texts(const char* a, const char* b);

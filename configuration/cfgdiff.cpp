@@ -32,54 +32,44 @@ bool diff_group_part(const Field& part, const Record& record, const void* before
     return diff_records(record, before, after, change, Diff::objects);
 }
 
-// The agent part of a person: its values go into the person inside the delta, its lists into a delta of their
-// own.
-bool diff_agent_part(const Field& part, const Field& field, const void* before, const void* after,
-                     const Change& target) {
-    char* place = place_of(target.values, field);
+// The agent part's values go into the person inside the delta, its lists into a delta of their own.
+bool diff_agent_part(const Field& part, const Record& record, const void* before, const void* after,
+                     void* place, const Change& target) {
     if (!before || !after) {
-        store(place, copy_item(field.type, after, CM_COPYALL));
+        store(place, copy_item({Kind::record, &record}, after, CM_COPYALL));
         return before != after;
     }
-    const Change change{new_record(*field.type.record), part.type.record, new_record(*part.type.record)};
-    const bool differs = diff_records(*field.type.record, before, after, change, Diff::objects);
-    if (differs) {
-        store(place, change.values);
-        store(place_of(target.delta, part), change.delta);
-    } else {
-        free_item(field.type, change.values);
-        free_item(part.type, change.delta);
-    }
-    return differs;
+    const Record& delta_record = *part.type.record;
+    Item values = own(record, new_record(record)), delta = own(delta_record, new_record(delta_record));
+    if (!diff_records(record, before, after, {values.get(), &delta_record, delta.get()}, Diff::objects))
+        return false;
+    store(place, values.release());
+    store(place_of(target.delta, part), delta.release());
+    return true;
 }
 
-bool diff_plain_structure(const Field& field, const void* before, const void* after, void* place, Diff how) {
+bool diff_plain_structure(const Record& record, const void* before, const void* after, void* place,
+                          Diff how) {
     if (!before && !after) return false;
-    void* empty = nullptr;
-    if (!before || !after) {
-        if (how == Diff::objects) {
-            store(place, copy_item(field.type, after, CM_COPYALL));
-            return true;
-        }
-        empty = new_record(*field.type.record);
+    if ((!before || !after) && how == Diff::objects) {
+        store(place, copy_item({Kind::record, &record}, after, CM_COPYALL));
+        return true;
     }
-    void* target = new_record(*field.type.record);
-    const bool differs =
-        diff_structures(*field.type.record, before ? before : empty, after ? after : empty, target);
-    free_item(field.type, empty);
-    if (differs) {
-        store(place, target);
-    } else {
-        free_item(field.type, target);
-    }
-    return differs;
+    const Item empty = own(record, new_record(record));  // stands in for an absent one
+    Item target = own(record, new_record(record));
+    if (!diff_structures(record, before ? before : empty.get(), after ? after : empty.get(), target.get()))
+        return false;
+    store(place, target.release());
+    return true;
 }
 
 bool diff_nested(const Field& field, const void* before, const void* after, const Change& target, Diff how) {
+    const Record& record = *field.type.record;
     const Field* part = target.nested_delta(field);
-    if (!part) return diff_plain_structure(field, before, after, place_of(target.values, field), how);
-    if (!target.values) return diff_group_part(*part, *field.type.record, before, after, target);
-    return diff_agent_part(*part, field, before, after, target);
+    if (part && !target.values) return diff_group_part(*part, record, before, after, target);
+    char* place = place_of(target.values, field);
+    if (part) return diff_agent_part(*part, record, before, after, place, target);
+    return diff_plain_structure(record, before, after, place, how);
 }
 
 bool diff_inside(const Field& field, const void* before, const void* after, void* target) {
@@ -92,7 +82,7 @@ bool diff_inside(const Field& field, const void* before, const void* after, void
     return differs;
 }
 
-bool diff_fields(const Field& field, const void* before, const void* after, const Change& target, Diff how) {
+bool diff_field(const Field& field, const void* before, const void* after, const Change& target, Diff how) {
     if (field.held == Held::entries) return false;
     if (field.held == Held::inside) {
         return target.values && diff_inside(field, before, after, place_of(target.values, field));
@@ -121,7 +111,7 @@ bool diff_records(const Record& record, const void* before, const void* after, c
     bool differs = false;
     for (const Field& field : record.fields) {
         if (field.is_key || (field.is_secret && how == Diff::delta_contents)) continue;
-        differs |= diff_fields(field, place_of(before, field), place_of(after, field), target, how);
+        differs |= diff_field(field, place_of(before, field), place_of(after, field), target, how);
     }
     return differs;
 }
@@ -136,13 +126,10 @@ PNODE skip_absent(PNODE node) {
     return node;
 }
 
-// The changed entry for two elements of the same key, or null.
-void* changed_element(Type element, const void* before, const void* after) {
-    if (element.kind != Kind::record) return nullptr;
-    void* changed = copy_item(element, before, CM_COPYKEY);
-    if (diff_structures(*element.record, before, after, changed)) return changed;
-    free_item(element, changed);
-    return nullptr;
+void append_changed(Type element, const void* before, const void* after, LIST*& list) {
+    if (element.kind != Kind::record) return;
+    Item changed(copy_item(element, before, CM_COPYKEY), {element});
+    if (diff_structures(*element.record, before, after, changed.get())) append(list, changed.release());
 }
 
 int diff_numbered(int type, const void* before, const void* after, void** delta, Diff how) {
@@ -157,8 +144,8 @@ bool diff_items(const Record& record, const void* before, const void* after, con
     if (!before || !after) return true;
     const Change change = new_change(record, delta_record, before);
     const bool differs = diff_records(record, before, after, change, how);
-    if (!differs) free_item({Kind::record, &delta_record}, change.delta);
-    delta = differs ? change.delta : nullptr;
+    Item made = own(delta_record, change.delta);
+    delta = differs ? made.release() : nullptr;
     return differs;
 }
 
@@ -195,16 +182,13 @@ bool diff_lists(Type element, LIST* before, LIST* after, LIST*& added, LIST** ch
     sort_list(element, after);
     PNODE old_node = skip_absent(before->pNodeHead), new_node = skip_absent(after->pNodeHead);
     while (old_node || new_node) {
-        const int order = !old_node ? 1
-                          : !new_node
-                              ? -1
-                              : compare_items(element, old_node->pObject, new_node->pObject, Compare::keys);
+        int order = old_node ? -1 : 1;
+        if (old_node && new_node) {
+            order = compare_items(element, old_node->pObject, new_node->pObject, Compare::keys);
+        }
         if (order > 0) append(added, copy_item(element, new_node->pObject, CM_COPYALL));
         if (order < 0) append(deleted, copy_item(element, old_node->pObject, CM_ALLOCKEY));
-        if (order == 0 && changed) {
-            if (void* item = changed_element(element, old_node->pObject, new_node->pObject))
-                append(*changed, item);
-        }
+        if (order == 0 && changed) append_changed(element, old_node->pObject, new_node->pObject, *changed);
         if (order <= 0) old_node = skip_absent(old_node->pNodeNext);
         if (order >= 0) new_node = skip_absent(new_node->pNodeNext);
     }

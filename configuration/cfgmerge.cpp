@@ -51,7 +51,7 @@ bool same_text_form(const kv_list* a, const kv_list* b) {
 bool contents_differ(const Record& record, const Record& delta_record, const void* dst, const void* src) {
     void* delta = nullptr;
     const bool differs = diff_items(record, dst, src, delta_record, delta, Diff::delta_contents);
-    free_item({Kind::record, &delta_record}, delta);
+    const Item owned = own(delta_record, delta);
     return differs;
 }
 
@@ -67,13 +67,11 @@ void merge_contents(const Record& record, const Record& delta_record, void*& dst
         dst = copy_item(type, src, CM_COPYALL);
         return;
     }
-    void* empty = new_record(record);
+    const Item empty = own(record, new_record(record));
     void* delta = nullptr;
-    if (diff_items(record, empty, src, delta_record, delta, Diff::delta_contents)) {
-        update_record(record, dst, change_of(record, delta_record, delta));
-        free_item({Kind::record, &delta_record}, delta);
-    }
-    free_item(type, empty);
+    if (!diff_items(record, empty.get(), src, delta_record, delta, Diff::delta_contents)) return;
+    const Item owned = own(delta_record, delta);
+    update_record(record, dst, change_of(record, delta_record, delta));
 }
 
 void merge_pairs(Role role, kv_list*& dst, const kv_list* src) {

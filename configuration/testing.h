@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -13,16 +12,6 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
-
-struct FreeItem {
-    Type type;
-    void operator()(void* item) const { free_item(type, item); }
-};
-using Item = std::unique_ptr<void, FreeItem>;
-
-inline Item own(const Record& record, void* item) {
-    return {item, {{Kind::record, &record}}};
-}
 
 // Two items of one key differ in all else when their contents do. The lists of contents 1 and 2 share two of
 // their three keys.
