@@ -11,7 +11,6 @@ using testing::internal::GetCapturedStderr;
 
 TEST(PrintHookDeathTest, prints_to_standard_error_until_a_program_takes_over) {
     // In a process of its own, as no hook was installed there yet.
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT((comlib_printf(5, "%s\n", "text"), _exit(0)), testing::ExitedWithCode(0),
                 "@[0-9/]+ [0-9:.]+ .5. text");
 }

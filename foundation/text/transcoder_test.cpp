@@ -63,7 +63,6 @@ TEST(Transcoder, code_page_comes_from_the_environment) {
 
 // The process's own code page is fixed at first use, hence a process for the test.
 TEST(TranscoderDeathTest, into_a_buffer) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto all_is_well = [] {
         setenv("VTRX_TRANSLOCALCP", "x.ISO-8859-1", 1);
         char text[4] = "?";

@@ -101,7 +101,6 @@ TEST(Uuid, hash) {
 
 // The node is read once in a process, so each case has one of its own.
 TEST(UuidDeathTest, node_comes_from_the_environment) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto node_is = [](const char* base, const char* expected) {
         setenv("UUID_BASE", base, 1);
         g_uuid_t uuid;
