@@ -6,7 +6,7 @@
 #include <string>
 
 #include "configuration/cfgpack.h"
-#include "configuration/cfgtypeproc.h"
+#include "configuration/items/cfgtypeproc.h"
 #include "foundation/lists/kvlist.h"
 
 namespace {

@@ -5,9 +5,9 @@
 
 #include <string>
 
-#include "configuration/cfgalloc.h"
-#include "configuration/cfgcopy.h"
-#include "configuration/cfgupdate.h"
+#include "configuration/items/cfgalloc.h"
+#include "configuration/items/cfgcopy.h"
+#include "configuration/items/cfgupdate.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <utility>
 
-#include "configuration/cfgtypeproc.h"
+#include "configuration/items/cfgtypeproc.h"
 
 cfg_server_schema::cfg_server_schema()
     : server_version(cfg_type_processor<ZuvIzaverVersion>::alloc(nullptr, {false, false})),

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "configuration/cfglib.h"
-#include "configuration/cfgschema.h"
+#include "configuration/dictionary/cfgschema.h"
 
 struct cfg_locale {  // what the values of the enumerations are called in one language
     unsigned long locale_id = 0;

@@ -73,7 +73,7 @@ typedef enum _CfgAppType : int {
 // The errors of the protocol, with their texts in the dictionary.
 typedef enum _CfgErrorType : int {
 #define CONFIGURATION_ERROR(id, name, log_event, text) name = id,
-#include "configuration/model/errors.def"
+#include "configuration/dictionary/errors.def"
 #undef CONFIGURATION_ERROR
 } CfgErrorType;
 

@@ -4,7 +4,7 @@
 enum CfgMessageAttribute : int {
 #define MESSAGE_ATTRIBUTE(id, name, syntax) name = id,
 #define MESSAGE(...)
-#include "configuration/model/messages.def"
+#include "configuration/dictionary/messages.def"
 #undef MESSAGE_ATTRIBUTE
 #undef MESSAGE
 };
@@ -12,7 +12,7 @@ enum CfgMessageAttribute : int {
 enum CfgMessage : int {
 #define MESSAGE_ATTRIBUTE(...)
 #define MESSAGE(id, name, ...) name = id,
-#include "configuration/model/messages.def"
+#include "configuration/dictionary/messages.def"
 #undef MESSAGE_ATTRIBUTE
 #undef MESSAGE
 };

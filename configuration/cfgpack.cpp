@@ -4,10 +4,10 @@
 #include <cstring>
 #include <vector>
 
-#include "configuration/cfgacl.h"
-#include "configuration/cfgalloc.h"
 #include "configuration/cfgdesc.h"
 #include "configuration/cfgpackschema.h"
+#include "configuration/items/cfgacl.h"
+#include "configuration/items/cfgalloc.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/kvlist_packed.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "configuration/cfgpackutil.h"
-#include "configuration/cfgrecord.h"
+#include "configuration/model/cfgrecord.h"
 
 enum __cfgobj_class_t : int { COCT_UNKNOWN = 0, COCT_OBJECT, COCT_DELTA, COCT_BRIEF, COCT_STRUCT };
 

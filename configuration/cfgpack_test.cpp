@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "configuration/cfgdesc.h"
-#include "configuration/testing.h"
+#include "configuration/items/testing.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "configuration/cfgpackschema.h"
 
-#include "configuration/cfgtypeproc.h"
+#include "configuration/items/cfgtypeproc.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <utility>
 
-#include "configuration/cfgalloc.h"
 #include "configuration/cfgpack.h"
+#include "configuration/items/cfgalloc.h"
 
 template <class Packer>
 void fuzz_packed_text(const uint8_t* data, size_t size) {
