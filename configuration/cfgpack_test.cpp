@@ -253,6 +253,23 @@ TEST(ItemHandle, KnowsItemsByNameAndNumber) {
     ConfFreeStruct(1042, read.object_data);
 }
 
+// As the answers of the configuration service carry them.
+TEST(ItemHandle, ReadsOneItemAfterTheOther) {
+    cfg_new_packer packer(0);
+    CfgID id{1, 2, CFGHost};
+    for (id.DBID = 10; id.DBID < 13; id.DBID++)
+        ASSERT_TRUE(cfgobj_processor(COCT_STRUCT, 1033, &id).pack(packer));
+    const std::string text = packer.str();
+    packer.set_buffer(text.data(), text.size());
+    for (unsigned long expected = 10; expected < 13; expected++) {
+        cfgobj_processor item(COCT_STRUCT, 1033, nullptr);
+        ASSERT_TRUE(item.unpack(packer));
+        const Item owned(item.object_data, {type_of<CfgID>});
+        EXPECT_EQ(static_cast<CfgID*>(owned.get())->DBID, expected);
+    }
+    EXPECT_EQ(packer.str_size(), static_cast<int>(text.size()));
+}
+
 TEST(FreeStandingText, ComesBackUnderItsPackType) {
     const Record& record = *type_of<CfgHost>.record;
     const Item host = filled_item(record, 201, 1);
