@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
+#include <string_view>
 
 #include "foundation/lists/kvlist.h"
 #include "foundation/messages/GCMessage.h"
@@ -19,6 +21,7 @@ enum TLogDataFormat : int { LOG_DATA_FMT_HEX = 1, LOG_DATA_FMT_ATTRIBUTES = 2 };
 
 constexpr int log_bad_argument = 29;  // the result for bytes, records and handles that are none
 constexpr int log_text_size = 10001;
+constexpr unsigned log_record_message = 1101;  // the id of a packed record, for the writer that is to hold it
 
 // The packed form numbers the fields by their place here, `length` being 0. Not all of them travel.
 struct TLogMessage {
@@ -47,8 +50,19 @@ struct TLogMessage {
     int is_external;  // 1: it came from elsewhere
 };
 
-int logPackLogMessage2(const TLogMessage* record,
-                       GCMessage* writer);  // the packed length, below 0 on failure
+// Cuts what is too long, between two characters.
+void log_copy_text(char* to, size_t size, std::string_view text);
+template <size_t size>
+void log_copy_text(char (&to)[size], std::string_view text) {
+    log_copy_text(to, size, text);
+}
+
+// Control characters become blanks, so that no text can look like further lines.
+void log_blank_controls(char* text, size_t length);
+
+// The packed length, below 0 on failure.
+int logPackLogMessage2(const TLogMessage* record, GCMessage* writer);
+unsigned char* log_pack_on_heap(const TLogMessage& record, long* length);  // from malloc; nothing on failure
 int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size);  // 0, or log_bad_argument
 int logNetFreeMessageData(TLogMessage* record);                                 // what unpacking attached
 
@@ -62,6 +76,8 @@ struct TLogAttributes {
 };
 int logParseAttributes(const void* data, int size, TLogAttributes** attributes);
 int logDeleteAttributes2(TLogAttributes* attributes);
+// The block with ******* for the value of each attribute that is a password by its name; empty for no block.
+std::string log_attributes_without_secrets(const void* data, int size);
 
 // The hubs that a network log goes to. Nothing without a primary host or when both DBIDs are equal.
 using TLogCluster = TKVList;

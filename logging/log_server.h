@@ -7,9 +7,10 @@
 
 #include "configuration/cfglib.h"
 #include "foundation/containers/GServerT.h"
+#include "foundation/containers/g_ptr.h"
 #include "logging/log_record.h"
 
-class TLogServer;
+class TLogServer;                                         // logging/log_engine.h
 using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones are recognised, not followed
 
 // 0, or log_bad_argument for a handle that is none.
@@ -22,7 +23,7 @@ bool logFormatFits(int id, const char* format);
 
 class CGLogServer : public GTServer<TLogServerHandle, int> {
 public:
-    CGLogServer() = default;
+    CGLogServer();
     ~CGLogServer() override;
 
     // Opens the log with the application's name, type and options, its message file and the lowest versions
@@ -42,6 +43,9 @@ public:
     virtual long message(int id, ...);
     virtual long message_dataV(int id, int length, const void* data, int dataFormat, va_list args);
     virtual long message_data(int id, int length, const void* data, int dataFormat, ...);
+
+private:
+    gservice::smart_ptr<TLogServer> log_;  // the one last connected, so that logging needs no handle table
 };
 
 int log_multithreaded();

@@ -1,0 +1,46 @@
+// The numbered events: what each says, at which level, with which arguments. The system's own catalogues are
+// built in; files can bring other texts for their events, and further events.
+//
+//   6F492BE0                                       checksum of all that follows
+//   LMS|name|version
+//   id[:id to show]|level|name|format[|category]   one event a line
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+// Of events that stay on their host: a hub that sent those to another would be told of its own trouble with
+// telling it, and so on without end.
+constexpr int log_category_local = 1;
+
+struct LogEvent {
+    int id;        // the one that lines and records show
+    int priority;  // TLogPriority
+    int category;
+    std::string format;
+
+    bool takes_arguments_of(const char* other_format) const;
+};
+
+class LogCatalogue {
+public:
+    static const LogCatalogue& built_in();
+
+    const LogEvent* find(int id) const {
+        const auto found = events_.find(id);
+        return found != events_.end() ? &found->second : nullptr;
+    }
+    size_t size() const { return events_.size(); }
+
+    // Adds a file's events. One that is there already gives way only to an event with the same arguments.
+    // What is not taken is told on standard error: an event, or the whole file when its checksum is wrong or
+    // its version too low.
+    void load(const std::string& file, const char* lowest_version);
+    void add(std::string_view content, const std::string& file, const char* lowest_version);
+
+private:
+    const char* add_event(std::string_view line);  // what is wrong with it, if anything
+
+    std::unordered_map<int, LogEvent> events_;
+};

@@ -1,0 +1,14 @@
+// Catalogue files: whatever they hold, an event takes the arguments that the programs give it.
+#include <cstdint>
+#include <cstdlib>
+
+#include "logging/catalogue.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    static const LogCatalogue& built_in = LogCatalogue::built_in();
+    LogCatalogue events = built_in;
+    events.add({reinterpret_cast<const char*>(data), size}, "file", "7.0.000");
+    for (int id : {1000, 4502, 5060, 13001, 23010})
+        if (!events.find(id)->takes_arguments_of(built_in.find(id)->format.c_str())) abort();
+    return 0;
+}

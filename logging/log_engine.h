@@ -1,0 +1,94 @@
+// The log behind a handle: what it is told becomes records, and the records go to its outputs. Any thread may
+// log; one at a time configures and closes it.
+#pragma once
+
+#include <atomic>
+#include <cstdarg>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "configuration/cfglib.h"
+#include "foundation/containers/GSafeSpooledQueueT.h"
+#include "foundation/text/uuid.h"
+#include "foundation/threads/threads.h"
+#include "logging/catalogue.h"
+#include "logging/log_output.h"
+
+extern const _G_UUID IID_TLogServer;
+
+class TLogServer final : public IGUnknown {
+public:
+    // The catalogue files lie in the folder that -lmspath names, else in the working directory.
+    TLogServer(const CfgApplication& application, const TLogCluster* hubs, const char* message_file,
+               const char* common_version, const char* application_version);
+
+    GS_RESULT QueryInterface(const _G_UUID& riid, void** ppvObject) override;
+    GS_REFCOUNT AddRef() override { return ++references_; }
+    GS_REFCOUNT Release() override;
+
+    // Until the first of these the log keeps copies of all records, for the outputs that it brings.
+    void configure(const CfgApplication* application, const TLogCluster* hubs);
+    void reconfigure(const CfgDeltaApplication& delta);
+    void set_segment_header(const char* text);
+    void close();  // from now on nothing is logged
+    bool is_open() const { return open_; }
+
+    void message(int id, const void* data, int length, int data_format, va_list args);
+    void print(const char* format, va_list args);  // becomes a debug record with each line feed
+
+private:
+    struct Destination {
+        std::string identity;
+        int lowest_level;
+        std::shared_ptr<TLogOutput> output;
+    };
+    // What a record needs on its way, replaced as a whole: no lock is held while records are written.
+    struct Route {
+        std::string application, host;
+        int application_type = 0, application_dbid = 0;
+        int verbose = log_nothing;
+        bool before_configuration = false;
+        std::vector<Destination> destinations;
+
+        int lowest_level() const;
+        void write(const TLogMessage& record) const;
+    };
+
+    ~TLogServer() = default;
+
+    void take_application(const CfgApplication* application, const TLogCluster* hubs);
+    void read_options(bool before_configuration);
+    std::string output_identity(const std::string& name) const;
+    std::shared_ptr<TLogOutput> present_output(const std::string& identity) const;
+    void take_route(std::shared_ptr<const Route> next);
+    std::shared_ptr<const Route> route() const;
+
+    bool is_wanted(int priority) const { return priority >= lowest_level_.load(std::memory_order_relaxed); }
+    static void begin(TLogMessage& record, const Route& route, int id, int priority);
+    void log(const TLogMessage& record, const Route& route);
+    void log_debug_line(std::string_view text);
+    void deliver_early_records(const Route& route);
+
+    std::atomic<int> references_ = 0;
+    std::atomic<bool> open_ = true;
+    std::atomic<int> lowest_level_ = LOG_MSG_DEBUG;  // that any output takes
+
+    struct FreeApplication {
+        void operator()(CfgApplication* application) const { ConfFreeObject(CFGApplication, application, 0); }
+    };
+    std::unique_ptr<CfgApplication, FreeApplication> application_;
+    KVListOwner hubs_;
+    TLogOptions options_;
+    LogCatalogue catalogue_;
+    CGSafeSpooledQueue<TGSSQueuePackedData> early_records_{log_queue_size};
+
+    mutable std::mutex route_lock_;
+    std::shared_ptr<const Route> route_;
+
+    std::mutex unfinished_lock_;
+    std::map<std::thread::id, std::string> unfinished_;  // debug text that has no line feed yet
+};

@@ -1,0 +1,211 @@
+#include "logging/log_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <vector>
+
+#include "foundation/files/clock.h"
+#include "foundation/files/files.h"
+#include "foundation/text/gprintf.h"
+#include "logging/log_lines.h"
+
+namespace {
+
+constexpr size_t buffer_size = 64 * 1024;
+constexpr auto retry_interval = std::chrono::seconds(1);
+
+struct CommonHeader {
+    std::mutex lock;
+    std::string text;
+} common_header;
+
+// .20240301_101530_123.log
+std::string segment_suffix(g_ltime_t milliseconds) {
+    const time_t seconds = milliseconds / 1000;
+    tm parts{};
+    g_localtime(&seconds, &parts);
+    char date[32], suffix[64];
+    strftime(date, sizeof date, "%Y%m%d_%H%M%S", &parts);
+    std::snprintf(suffix, sizeof suffix, ".%s_%03d.log", date, static_cast<int>(milliseconds % 1000));
+    return suffix;
+}
+
+bool is_segment_suffix(std::string_view suffix) {
+    constexpr std::string_view form = ".dddddddd_dddddd_ddd.log";
+    return std::equal(suffix.begin(), suffix.end(), form.begin(), form.end(), [](char c, char expected) {
+        return expected == 'd' ? c >= '0' && c <= '9' : c == expected;
+    });
+}
+
+// Attached data stands in lines that begin with a tab: they belong to the line before them.
+unsigned long count_records(std::string_view lines) {
+    unsigned long count = 0;
+    while (!lines.empty()) {
+        if (lines[0] != '\t') count++;
+        lines.remove_prefix(lines.find('\n') + 1);
+    }
+    return std::max(count, 1ul);
+}
+
+}  // namespace
+
+void set_common_segment_header(const char* text) {
+    std::lock_guard guard(common_header.lock);
+    common_header.text = text;
+}
+
+LogFile::~LogFile() {
+    flush();
+    close_segment();
+}
+
+void LogFile::configure(const TLogOptions& options) {
+    std::lock_guard guard(lock_);
+    options_ = options;
+    write_waiting();
+}
+
+void LogFile::flush() {
+    std::lock_guard guard(lock_);
+    write_waiting();
+}
+
+void LogFile::write(const TLogMessage& record) {
+    std::lock_guard guard(lock_);
+    if (lost_ > 0 && !tell_losses(record)) {
+        lost_++;
+        return;
+    }
+    const size_t before = waiting_.size();
+    append_log_lines(waiting_, record, options_);
+    if (segment_is_full(record, waiting_.size() - before)) {
+        const std::string next = waiting_.substr(before);
+        waiting_.resize(before);
+        write_waiting();
+        close_segment();
+        waiting_ = next;
+    }
+    if (!options_.buffering || record.priority >= LOG_MSG_ERROR || waiting_.size() >= buffer_size)
+        write_waiting();
+}
+
+bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
+    const size_t size = size_ + waiting_.size();
+    if (size - next_size <= header_size_) return false;  // a new segment would be no better
+    return (options_.segment_size && size > options_.segment_size) ||
+           (options_.segment_hours && segment_ >= 0 &&
+            next.timeGenerated - opened_ >= static_cast<long>(options_.segment_hours * 3600));
+}
+
+bool LogFile::open_segment() {
+    g_ltime_t now = g_ltime(nullptr);
+    opened_ = static_cast<long>(now / 1000);
+    std::string name;
+    do {
+        name = path_ + segment_suffix(now++);
+        segment_ = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0640);
+    } while (segment_ < 0 && errno == EEXIST);
+    if (segment_ < 0) return false;
+
+    std::string header = options_.segment_header;
+    if (header.empty()) {
+        std::lock_guard guard(common_header.lock);
+        header = common_header.text;
+    }
+    if (!header.empty()) header += header.ends_with('\n') ? "\n" : "\n\n";
+    size_ = 0;
+    header_size_ = header.size();
+    if (append(header) < header.size()) {
+        close_segment();
+        unlink(name.c_str());
+        errno = error_;
+        return false;
+    }
+    expire_segments();
+    return true;
+}
+
+void LogFile::close_segment() {
+    if (segment_ >= 0) close(segment_);
+    segment_ = -1;
+    size_ = header_size_ = 0;
+}
+
+void LogFile::expire_segments() const {
+    if (!options_.expire_files && !options_.expire_days) return;
+    const size_t slash = path_.rfind('/');
+    const std::string folder = slash == path_.npos ? "./" : path_.substr(0, slash + 1);
+    const std::string base = slash == path_.npos ? path_ : path_.substr(slash + 1);
+    const time_t oldest = time(nullptr) - static_cast<time_t>(options_.expire_days) * 24 * 3600;
+
+    GDIR* entries = g_opendir(folder.c_str());
+    if (!entries) return;
+    std::vector<std::string> segments;
+    while (const GDIRENT* entry = g_readdir(entries)) {
+        const std::string_view name = entry->d_name;
+        if (!name.starts_with(base) || !is_segment_suffix(name.substr(base.size()))) continue;
+        const std::string path = folder + entry->d_name;
+        struct stat status;
+        if (lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        if (options_.expire_days && status.st_mtime < oldest)
+            unlink(path.c_str());
+        else
+            segments.push_back(path);
+    }
+    g_closedir(entries);
+    if (!options_.expire_files || segments.size() <= options_.expire_files) return;
+    std::sort(segments.begin(), segments.end());  // by their time
+    segments.resize(segments.size() - options_.expire_files);
+    for (const std::string& path : segments) unlink(path.c_str());
+}
+
+void LogFile::write_waiting() {
+    if (waiting_.empty()) return;
+    const size_t written = append(waiting_);
+    if (written < waiting_.size()) {
+        if (lost_ == 0) std::fprintf(stderr, "log: %s loses lines: %s\n", path_.c_str(), strerror(error_));
+        lost_ += count_records(std::string_view(waiting_).substr(written));
+    }
+    waiting_.clear();
+}
+
+size_t LogFile::append(std::string_view lines) {
+    size_t written = 0;
+    if (segment_ >= 0 || open_segment())
+        while (written < lines.size()) {
+            const ssize_t count = ::write(segment_, lines.data() + written, lines.size() - written);
+            if (count > 0)
+                written += static_cast<size_t>(count);
+            else if (count == 0 || errno != EINTR)
+                break;
+        }
+    if (written < lines.size()) {
+        error_ = errno;
+        next_try_ = std::chrono::steady_clock::now() + retry_interval;
+        written = lines.substr(0, written).rfind('\n') + 1;  // npos + 1 is 0
+        if (segment_ >= 0 && ftruncate(segment_, static_cast<off_t>(size_ + written)) != 0) close_segment();
+    }
+    size_ += written;
+    return written;
+}
+
+bool LogFile::tell_losses(const TLogMessage& next) {
+    if (std::chrono::steady_clock::now() < next_try_) return false;
+    const auto note = std::make_unique<TLogMessage>(next);
+    note->priority = LOG_MSG_ERROR;
+    note->ID = 0;
+    note->data = nullptr;
+    format_text(note->text, sizeof note->text, "%lu lines were lost here: %s", lost_, strerror(error_));
+    std::string line;
+    append_log_lines(line, *note, options_);
+    if (append(line) < line.size()) return false;
+    lost_ = 0;
+    return true;
+}

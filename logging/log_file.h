@@ -1,0 +1,47 @@
+// A log on disk: a series of segments, each a file named by the local time of its start,
+// <path>.20240301_101530_123.log. When the disk is full it loses lines, never time, and tells how many in the
+// first line that gets through again.
+#pragma once
+
+#include <chrono>
+#include <mutex>
+#include <string_view>
+
+#include "logging/log_output.h"
+
+// Heads every new segment of all logs, but of those with a text of their own in the options.
+void set_common_segment_header(const char* text);
+
+class LogFile : public TLogOutput {
+public:
+    LogFile(const std::string& path, const TLogOptions& options) : path_(path), options_(options) {}
+    ~LogFile() override;
+
+    void write(const TLogMessage& record) override;
+    void flush() override;
+    void configure(const TLogOptions& options) override;
+
+private:
+    bool segment_is_full(const TLogMessage& next, size_t next_size) const;
+    bool open_segment();
+    void close_segment();
+    void expire_segments() const;
+
+    void write_waiting();
+    size_t append(std::string_view lines);  // how much of them got there: whole lines, the rest is cut off
+    bool tell_losses(const TLogMessage& next);
+
+    const std::string path_;
+    std::mutex lock_;  // of all that follows
+    TLogOptions options_;
+    std::string waiting_;  // lines that are not written yet
+
+    int segment_ = -1;        // the open file
+    size_t size_ = 0;         // its bytes
+    size_t header_size_ = 0;  // those of its header
+    long opened_ = 0;         // seconds since 1970
+
+    unsigned long lost_ = 0;  // lines, since the disk refused
+    int error_ = 0;           // why it did
+    std::chrono::steady_clock::time_point next_try_;
+};

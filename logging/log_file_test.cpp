@@ -1,0 +1,153 @@
+#include "logging/log_file.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <regex>
+#include <thread>
+
+#include "logging/testing.h"
+
+namespace {
+
+TLogOptions utc_options() {
+    TLogOptions options;
+    options.utc = true;
+    return options;
+}
+
+TEST(LogFile, BeginsWithTheHeaderAndKeepsWhatWasWritten) {
+    TestFolder folder;
+    set_common_segment_header("Quorvane");
+    {
+        LogFile file(folder.path + "hub", utc_options());
+        file.write(log_record());
+        EXPECT_EQ(folder.text(), "Quorvane\n\n10:15:30.123 standard 05060 Application started\n");
+    }
+    set_common_segment_header("");
+    ASSERT_EQ(folder.files().size(), 1u);
+    EXPECT_TRUE(std::regex_match(folder.files()[0], std::regex("hub\\.\\d{8}_\\d{6}_\\d{3}\\.log")))
+        << folder.files()[0];
+    const auto rights = std::filesystem::status(folder.path + folder.files()[0]).permissions();
+    EXPECT_EQ(static_cast<int>(rights) & ~0640, 0);
+}
+
+TEST(LogFile, ABufferIsWrittenWhenFullAndWithStandardRecords) {
+    TestFolder folder;
+    TLogOptions options = utc_options();
+    options.buffering = true;
+    LogFile file(folder.path + "hub", options);
+    file.write(log_record("1", LOG_MSG_INTERACTION));
+    EXPECT_EQ(folder.text(), "");
+    file.write(log_record("2"));
+    EXPECT_EQ(folder.text(), "10:15:30.123 interaction 05060 1\n10:15:30.123 standard 05060 2\n");
+    for (int i = 0; i < 7; i++) file.write(log_record(std::string(10000, 'a').c_str(), LOG_MSG_DEBUG));
+    EXPECT_GT(folder.text().size(), 65536u);
+    file.write(log_record("3", LOG_MSG_DEBUG));
+    file.flush();
+    EXPECT_TRUE(folder.text().ends_with(" 3\n"));
+}
+
+TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
+    TestFolder folder;
+    std::ofstream(folder.path + "hub.20200101_000000_000.log") << "old";
+    std::ofstream(folder.path + "hub.20200101_000000_000.log.gz") << "other";
+    std::ofstream(folder.path + "hub2.20200101_000000_000.log") << "other";
+    std::filesystem::create_symlink("/dev/null", folder.path + "hub.20200101_000000_001.log");
+    TLogOptions options = utc_options();
+    options.segment_size = 1024;
+    options.expire_files = 3;
+    options.segment_header = "head";
+    LogFile file(folder.path + "hub", options);
+    const std::string text(200, 'a');  // four to a segment
+    for (int i = 0; i < 40; i++) file.write(log_record(text.c_str()));
+    ASSERT_EQ(folder.files().size(), 3u + 3) << testing::PrintToString(folder.files());
+    for (const std::string& name : folder.files())
+        if (name > "hub.2021" && name < "hub2") {
+            EXPECT_EQ(std::filesystem::file_size(folder.path + name), 6 + 4 * (28 + 200 + 1)) << name;
+        }
+
+    options.segment_size = 0;
+    options.segment_hours = 2;
+    options.expire_files = 0;
+    file.configure(options);
+    const size_t before = folder.files().size();
+    TLogMessage later = log_record();
+    for (int hours : {1, 3}) {
+        later.timeGenerated = time(nullptr) + hours * 3600;
+        file.write(later);
+        EXPECT_EQ(folder.files().size(), before + (hours > 2)) << hours;
+    }
+
+    options.expire_days = 3;
+    file.configure(options);
+    const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * 4);
+    std::filesystem::last_write_time(folder.path + folder.files()[2], old);
+    const std::string expired = folder.files()[2];
+    later.timeGenerated += 3 * 3600;
+    file.write(later);
+    EXPECT_FALSE(std::filesystem::exists(folder.path + expired));
+    EXPECT_EQ(folder.files().size(), before + 1);
+}
+
+TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
+    TestFolder folder;
+    if (mount("tmpfs", folder.path.c_str(), "tmpfs", 0, "size=64k") != 0) GTEST_SKIP() << "cannot mount";
+    const std::string filler = folder.path + "filler";
+    std::ofstream(filler) << std::string(40000, 'x');
+    testing::internal::CaptureStderr();
+    {
+        LogFile file(folder.path + "hub", utc_options());
+        const std::string text(100, 'a');
+        for (int i = 0; i < 1000; i++) file.write(log_record(text.c_str()));
+        const std::string name = folder.path + folder.files()[1];
+        const std::string full = read_whole_file(name).value();
+        const size_t kept = std::count(full.begin(), full.end(), '\n');
+        EXPECT_TRUE(full.ends_with("a\n"));
+        EXPECT_GT(kept, 0u);
+
+        std::filesystem::remove(filler);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        file.write(log_record("again"));
+        EXPECT_EQ(read_whole_file(name).value(), full + "10:15:30.123 standard 00000 " +
+                                                     std::to_string(1000 - kept) +
+                                                     " lines were lost here: No space left on device\n"
+                                                     "10:15:30.123 standard 05060 again\n");
+    }
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
+    umount(folder.path.c_str());
+}
+
+// What a killed program had written is there, but for its buffers.
+TEST(LogFile, AKilledProgramLosesItsBufferAtMost) {
+    TestFolder folder;
+    int logged[2];
+    ASSERT_EQ(pipe(logged), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        TLogOptions options = utc_options();
+        options.buffering = true;
+        LogFile file(folder.path + "hub", options);
+        for (uint32_t i = 1;; i++) {
+            file.write(log_record(std::to_string(i).c_str(), i % 1000 ? LOG_MSG_DEBUG : LOG_MSG_ERROR));
+            if (i % 1000 == 0 && write(logged[1], &i, sizeof i) != sizeof i) _exit(1);
+        }
+    }
+    uint32_t last = 0;
+    while (last < 20000) ASSERT_EQ(read(logged[0], &last, sizeof last), static_cast<ssize_t>(sizeof last));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    close(logged[1]);
+    for (uint32_t more; read(logged[0], &more, sizeof more) == sizeof more;) last = more;
+    close(logged[0]);
+    const std::string text = folder.text();
+    EXPECT_GE(std::count(text.begin(), text.end(), '\n'), last);
+    EXPECT_TRUE(text.ends_with('\n'));
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include "logging/log_options.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <iterator>
+#include <string_view>
+
+#include "foundation/memory/allocator.h"
+#include "foundation/text/safe.h"
+
+const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
+                                                  "interaction", "standard", "alarm"};
+
+namespace {
+
+bool same(std::string_view text, std::string_view word) {
+    return text.size() == word.size() && strncasecmp(text.data(), word.data(), word.size()) == 0;
+}
+
+std::string_view trim(std::string_view text) {
+    while (text.starts_with(' ')) text.remove_prefix(1);
+    while (text.ends_with(' ')) text.remove_suffix(1);
+    return text;
+}
+
+// The number above 0 before `unit`; 0 when the text is something else.
+unsigned long amount(std::string_view text, std::string_view unit) {
+    uint32_t value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    const bool fits = error == std::errc() && same(trim(text.substr(end - text.data())), unit);
+    return fits ? value : 0;
+}
+
+bool take_verbose(TLogOptions& options, std::string_view value) {
+    const auto* level = std::find_if(std::begin(log_level_names), std::end(log_level_names),
+                                     [value](const char* name) { return same(value, name); });
+    if (level == std::end(log_level_names)) return false;
+    options.verbose = level == log_level_names ? log_nothing : static_cast<int>(level - log_level_names);
+    return true;
+}
+
+template <int level>
+bool take_outputs(TLogOptions& options, std::string_view value) {
+    while (!value.empty()) {
+        const std::string_view word = trim(value.substr(0, value.find(',')));
+        value.remove_prefix(std::min(value.find(','), value.size() - 1) + 1);
+        std::string name(word);
+        for (const char* known : {"stdout", "stderr", "network"})
+            if (same(word, known)) name = known;
+        if (name.empty()) continue;
+        int& lowest = options.outputs.try_emplace(name, level).first->second;
+        lowest = std::min(lowest, level);
+    }
+    return true;
+}
+
+bool take_segment(TLogOptions& options, std::string_view value) {
+    options.segment_hours = amount(value, "hr");
+    options.segment_size = std::max(amount(value, "KB") << 10, amount(value, "MB") << 20);
+    return options.segment_hours || options.segment_size || same(value, "off");
+}
+
+bool take_expire(TLogOptions& options, std::string_view value) {
+    options.expire_files = amount(value, "");
+    options.expire_days = amount(value, "days");
+    return options.expire_files || options.expire_days || same(value, "off");
+}
+
+bool take_buffering(TLogOptions& options, std::string_view value) {
+    options.buffering = TKVListGetBooleanU(std::string(value).c_str()) == 0;
+    return true;
+}
+
+bool take_spool(TLogOptions& options, std::string_view value) {
+    options.spool = value;
+    return true;
+}
+
+template <bool TLogOptions::*choice>
+bool take_choice(TLogOptions& options, std::string_view value, const char* off, const char* on) {
+    options.*choice = same(value, on);
+    return options.*choice || value.empty() || same(value, off);
+}
+bool take_time_format(TLogOptions& options, std::string_view value) {
+    return take_choice<&TLogOptions::iso_time>(options, value, "time", "iso");
+}
+bool take_time_convert(TLogOptions& options, std::string_view value) {
+    return take_choice<&TLogOptions::utc>(options, value, "local", "utc");
+}
+bool take_message_format(TLogOptions& options, std::string_view value) {
+    return take_choice<&TLogOptions::full_format>(options, value, "short", "full");
+}
+
+constexpr struct {
+    const char* name;
+    bool (*take)(TLogOptions& options, std::string_view value);  // false, and the default: a bad value
+    const char* good_values;
+} settings[] = {
+    {"verbose", take_verbose, "debug, trace, interaction, standard, alarm or none"},
+    {"debug", take_outputs<LOG_MSG_DEBUG>, ""},
+    {"trace", take_outputs<LOG_MSG_INFORMATION>, ""},
+    {"interaction", take_outputs<LOG_MSG_INTERACTION>, ""},
+    {"standard", take_outputs<LOG_MSG_ERROR>, ""},
+    {"alarm", take_outputs<LOG_MSG_ALARM>, ""},
+    {"segment", take_segment, "off, or a number with KB, MB or hr"},
+    {"expire", take_expire, "off, a number of segments, or a number with days"},
+    {"buffering", take_buffering, ""},
+    {"spool", take_spool, ""},
+    {"time-format", take_time_format, "time or iso"},
+    {"time-convert", take_time_convert, "local or utc"},
+    {"message-format", take_message_format, "short or full"},
+};
+
+const char* command_line_value(const char* name, int argc, char** argv) {
+    const std::string word = std::string("-log-") + name;
+    for (int i = 1; i + 1 < argc; i++)
+        if (tstrcasecmp(argv[i], word.c_str()) == 0) return argv[i + 1];
+    return nullptr;
+}
+
+const char* section_value(const char* name, const TKVList* section) {
+    const TKVPair* pair = section ? TKVListGetPairIC(section, name) : nullptr;
+    return pair && TKVListType(pair) == KVTypeString ? TKVListStringValue(pair) : nullptr;
+}
+
+}  // namespace
+
+TLogOptions read_log_options(const TKVList* application_options, int argc, char** argv) {
+    const TKVPair* log = application_options ? TKVListGetPairIC(application_options, "log") : nullptr;
+    const TKVList* section = log && TKVListType(log) == KVTypeList ? TKVListListValue(log) : nullptr;
+    TLogOptions options;
+    for (const auto& setting : settings)
+        for (const char* value :
+             {command_line_value(setting.name, argc, argv), section_value(setting.name, section)}) {
+            if (!value) continue;
+            if (setting.take(options, trim(value))) break;
+            std::fprintf(stderr, "log: option %s = '%s' is ignored, it can be %s\n", setting.name, value,
+                         setting.good_values);
+        }
+    if (options.outputs.empty()) options.outputs["stdout"] = LOG_MSG_DEBUG;
+    return options;
+}
+
+std::string log_spool_name(const char* queue, std::string application, const TLogOptions& options) {
+    std::replace(application.begin(), application.end(), '/', '_');
+    return (options.spool.empty() ? "" : options.spool + '/') + queue + '-' + application;
+}

@@ -1,0 +1,103 @@
+#include "logging/log_options.h"
+
+#include <gtest/gtest.h>
+
+#include "logging/log_lines.h"
+#include "logging/testing.h"
+
+namespace {
+
+// Options as they stand in the configuration, and on the command line.
+TLogOptions read(std::initializer_list<std::pair<const char*, const char*>> section,
+                 std::vector<const char*> words = {}) {
+    const KVListOwner options(TKVListCreate());
+    TKVList* log = TKVListCreate();
+    for (const auto& [name, value] : section) TKVListAddString(log, name, value);
+    TKVListInsertList(options.get(), "Log", log);
+    words.insert(words.begin(), "program");
+    return read_log_options(options.get(), static_cast<int>(words.size()), const_cast<char**>(words.data()));
+}
+
+using Outputs = std::map<std::string, int>;
+
+TEST(LogOptions, WithoutAnyStandardRecordsGoToTheConsole) {
+    const TLogOptions options = read_log_options(nullptr, 0, nullptr);
+    EXPECT_EQ(options.verbose, LOG_MSG_ERROR);
+    EXPECT_EQ(options.outputs, (Outputs{{"stdout", LOG_MSG_DEBUG}}));
+}
+
+TEST(LogOptions, AnOutputGetsTheLowestLevelThatNamesIt) {
+    const TLogOptions options =
+        read({{"verbose", "Debug"}, {"alarm", "STDERR , /var/log/hub"}, {"trace", "/var/log/hub,network,"}});
+    EXPECT_EQ(options.verbose, LOG_MSG_DEBUG);
+    EXPECT_EQ(options.outputs, (Outputs{{"stderr", LOG_MSG_ALARM},
+                                        {"/var/log/hub", LOG_MSG_INFORMATION},
+                                        {"network", LOG_MSG_INFORMATION}}));
+}
+
+TEST(LogOptions, TheCommandLineWins) {
+    const TLogOptions options =
+        read({{"standard", "a"}, {"time_format", "iso"}, {"segment", "2 MB"}, {"message-format", "full"}},
+             {"-x", "-log-standard", "b", "-LOG-Segment", "3hr", "-log-verbose"});
+    EXPECT_EQ(options.outputs, (Outputs{{"b", LOG_MSG_ERROR}}));
+    EXPECT_EQ(options.segment_hours, 3u);
+    EXPECT_EQ(options.segment_size, 0u);
+    EXPECT_TRUE(options.iso_time);
+    EXPECT_TRUE(options.full_format);
+}
+
+TEST(LogOptions, NamesTheGoodValuesInstead) {
+    testing::internal::CaptureStderr();
+    const TLogOptions options = read({{"verbose", "loud"},
+                                      {"segment", "10"},
+                                      {"expire", "-3"},
+                                      {"buffering", "maybe"},
+                                      {"time-convert", "mars"}},
+                                     {"-log-segment", "1KB2", "-log-expire", "7 days"});
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 4) << told;
+    EXPECT_NE(told.find("verbose = 'loud' is ignored, it can be debug, trace"), std::string::npos) << told;
+    EXPECT_EQ(options.verbose, LOG_MSG_ERROR);
+    EXPECT_EQ(options.segment_size, 0u);
+    EXPECT_EQ(options.expire_days, 7u);
+    EXPECT_FALSE(options.buffering);
+    EXPECT_EQ(read({{"verbose", "none"}}).verbose, log_nothing);
+    EXPECT_EQ(read({{"expire", "5"}}).expire_files, 5u);
+    EXPECT_TRUE(read({{"buffering", "Y"}}).buffering);
+}
+
+std::string lines(const TLogMessage& record, TLogOptions options = {}) {
+    options.utc = true;
+    std::string text;
+    append_log_lines(text, record, options);
+    return text;
+}
+
+TEST(LogLines, ShortAndFull) {
+    EXPECT_EQ(lines(log_record()), "10:15:30.123 standard 05060 Application started\n");
+    TLogOptions full;
+    full.full_format = full.iso_time = true;
+    EXPECT_EQ(lines(log_record(), full),
+              "2024-03-01T10:15:30.123 standard host1 hub VTRX-42-05060 Application started\n");
+    EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC3\xA4")), "10:15:30.123 standard 05060 a b c \xC3\xA4\n");
+}
+
+TEST(LogLines, AttachedDataFollows) {
+    TLogMessage record = log_record("a");
+    char attributes[] =
+        "\x00\x0D\x00\x01\x00\x00\x03II\n\x00\x01"
+        "7";
+    record.data = attributes;
+    record.datalen = 13;
+    record.dataFmt = LOG_DATA_FMT_ATTRIBUTES;
+    EXPECT_EQ(lines(record), "10:15:30.123 standard 05060 a\n\tII  = 7\n");
+    std::string packet(1000, 'x');
+    record.data = packet.data();
+    record.datalen = 1000;
+    record.dataFmt = LOG_DATA_FMT_HEX;
+    const std::string text = lines(record);
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 1 + 256 / 16);
+    EXPECT_NE(text.find("\n\t000000f0   78 78"), std::string::npos) << text;
+}
+
+}  // namespace

@@ -1,0 +1,152 @@
+#include "logging/log_server.h"
+
+#include <cstdint>
+#include <cstdio>
+
+#include "foundation/text/gprintf.h"
+#include "foundation/threads/handle_table.h"
+#include "foundation/version.h"
+#include "logging/log_engine.h"
+#include "logging/log_file.h"
+
+namespace {
+
+// Nothing for a handle that names no open log. Each thread remembers its last one, so that an event which
+// nobody wants costs no look into the table that all threads share.
+gservice::smart_ptr<TLogServer> find_log(TLogServerHandle handle) {
+    thread_local TLogServerHandle last_handle;
+    thread_local gservice::smart_ptr<TLogServer> last;
+    if (last && handle == last_handle && last->is_open()) return last;
+
+    const auto number = reinterpret_cast<intptr_t>(handle);
+    IGUnknown* found;
+    if (number != static_cast<GHANDLE>(number) ||
+        GetObjectFromHandle(static_cast<GHANDLE>(number), &found, IID_TLogServer) != 0)
+        return {};
+    last = static_cast<TLogServer*>(found);
+    last_handle = handle;
+    found->Release();  // the table's reference
+    return last;
+}
+
+}  // namespace
+
+int logMessage(TLogServerHandle handle, int id, ...) {
+    const auto log = find_log(handle);
+    if (!log) return log_bad_argument;
+    va_list args;
+    va_start(args, id);
+    log->message(id, nullptr, 0, 0, args);
+    va_end(args);
+    return 0;
+}
+
+int logSetSegmentHeader(TLogServerHandle handle, const char* text) {
+    if (!text) text = "";
+    if (!handle) {
+        set_common_segment_header(text);
+        return 0;
+    }
+    const auto log = find_log(handle);
+    if (!log) return log_bad_argument;
+    log->set_segment_header(text);
+    return 0;
+}
+
+bool logFormatFits(int id, const char* format) {
+    const LogEvent* event = LogCatalogue::built_in().find(id);
+    return event && format && event->takes_arguments_of(format);
+}
+
+CGLogServer::CGLogServer() = default;
+CGLogServer::~CGLogServer() {
+    disconnect();
+}
+
+long CGLogServer::open(const _CfgApplication* application, const TLogCluster* cluster,
+                       const char* messageFile, const char* commonVersion, const char* appVersion) {
+    if (!application) return log_bad_argument;
+    disconnect();
+    gservice::smart_ptr<TLogServer> log(
+        new TLogServer(*application, cluster, messageFile, commonVersion, appVersion));
+    const GHANDLE handle = AllocHandle(log);
+    if (handle == -1) return log_bad_argument;
+    set_handler(reinterpret_cast<TLogServerHandle>(static_cast<intptr_t>(handle)));
+    return connect() ? 0 : log_bad_argument;
+}
+
+long CGLogServer::configure(const _CfgApplication* application, const TLogCluster* cluster) {
+    if (!is_connected()) return log_bad_argument;
+    log_->configure(application, cluster);
+    return 0;
+}
+
+long CGLogServer::reconfigure(const _CfgDeltaApplication* delta) {
+    if (!is_connected() || !delta) return log_bad_argument;
+    log_->reconfigure(*delta);
+    return 0;
+}
+
+TLogServerHandle CGLogServer::do_connect() {
+    const auto log = find_log(m_hServer);
+    if (!log) return nullptr;
+    log_ = log;
+    return m_hServer;
+}
+
+int CGLogServer::do_disconnect() {
+    log_->close();
+    return FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(m_hServer))) == 0;
+}
+
+long CGLogServer::printfV(const char* format, va_list args) {
+    if (log_ && log_->is_open()) {
+        log_->print(format, args);
+        return 0;
+    }
+    GSTRBUF text;
+    gstrinit(&text, nullptr, 0, 1);
+    if (vgssnprintf(&text, format, args) > 0) std::fputs(text.str, stdout);
+    gstrfree(&text);
+    return 0;
+}
+
+long CGLogServer::message_dataV(int id, int length, const void* data, int dataFormat, va_list args) {
+    if (log_ && log_->is_open())
+        log_->message(id, data, length, dataFormat, args);
+    else
+        std::printf("Event %d\n", id);
+    return 0;
+}
+long CGLogServer::messageV(int id, va_list args) {
+    return message_dataV(id, 0, nullptr, 0, args);
+}
+
+long CGLogServer::printf(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    const long result = printfV(format, args);
+    va_end(args);
+    return result;
+}
+long CGLogServer::message(int id, ...) {
+    va_list args;
+    va_start(args, id);
+    const long result = messageV(id, args);
+    va_end(args);
+    return result;
+}
+long CGLogServer::message_data(int id, int length, const void* data, int dataFormat, ...) {
+    va_list args;
+    va_start(args, dataFormat);
+    const long result = message_dataV(id, length, data, dataFormat, args);
+    va_end(args);
+    return result;
+}
+
+int log_multithreaded() {
+    return gservice_multithreaded();
+}
+const char* loglib_get_version_info() {
+    return system_version;
+}

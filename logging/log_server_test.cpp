@@ -1,0 +1,179 @@
+#include "logging/log_server.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "connection/options.h"
+#include "logging/log_engine.h"
+#include "logging/testing.h"
+#include "peers/startup.h"
+
+int g_run_app(int, char**, _TGStartupInfo*) {
+    return 0;
+}
+void g_print_version() {}
+void g_shutdown_app() {}
+
+static CGLogServer* program_log;  // what the libraries print and log into
+extern "C" int logprintfL(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    if (program_log) program_log->printfV(format, args);
+    va_end(args);
+    return 0;
+}
+extern "C" int logMessageL(int id, ...) {
+    va_list args;
+    va_start(args, id);
+    if (program_log) program_log->messageV(id, args);
+    va_end(args);
+    return 0;
+}
+
+namespace {
+
+// The application "hub/1" with options in section "log".
+struct Application {
+    CfgApplication* object = static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0));
+
+    explicit Application(std::initializer_list<std::pair<const char*, std::string>> options = {}) {
+        object->name = strdup("hub/1");
+        object->type = static_cast<CfgAppType>(42);
+        object->DBID = 112;
+        TKVListFree(object->options);
+        object->options = TKVListCreate();
+        TKVList* log = TKVListCreate();
+        for (const auto& [name, value] : options) TKVListAddString(log, name, value.c_str());
+        TKVListInsertList(object->options, "log", log);
+    }
+    ~Application() { ConfFreeObject(CFGApplication, object, 0); }
+};
+
+// The texts of a log's lines, without their times.
+std::string texts(const std::string& log) {
+    std::string all;
+    for (size_t start = 0, end; (end = log.find('\n', start)) != log.npos; start = end + 1)
+        all += log.substr(log[start] == '\t' ? start : start + 13,
+                          end + 1 - (log[start] == '\t' ? start : start + 13));
+    return all;
+}
+
+int open(CGLogServer& log, const Application& application) {
+    return static_cast<int>(log.open(application.object, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000"));
+}
+
+TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
+    const TestFolder folder;
+    CGLogServer log;
+    testing::internal::CaptureStdout();
+    log.message(4003, "early");
+    ASSERT_EQ(open(log, Application()), 0);
+    log.message(4003, "hub");
+    log.printf("a trace of %d", 2);
+    log.printf(" prints\n\nand another\n");
+    const Application application(
+        {{"standard", folder.path + "a"}, {"verbose", "debug"}, {"debug", folder.path + "b"}});
+    EXPECT_EQ(log.configure(application.object, nullptr), 0);
+    log.message(5060);
+    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 11), "Event 4003\n");
+    log.printf("unfinished");
+    log.disconnect();
+
+    ASSERT_EQ(folder.files().size(), 2u);
+    const auto content = [&](int i) {
+        return texts(read_whole_file(folder.path + folder.files()[i]).value());
+    };
+    EXPECT_EQ(content(0), "standard 04003 hub main process started\nstandard 05060 Application started\n");
+    EXPECT_EQ(content(1),
+              "standard 04003 hub main process started\n"
+              "debug 00000 a trace of 2 prints\n"
+              "debug 00000 and another\n"
+              "standard 05060 Application started\n"
+              "debug 00000 unfinished\n");
+}
+
+TEST(LogServer, FollowsChangesOfItsOptions) {
+    const TestFolder folder;
+    CGLogServer log;
+    const Application application({{"standard", folder.path + "a"}});
+    ASSERT_EQ(open(log, application), 0);
+    log.configure(application.object, nullptr);
+    log.message(5060);
+    auto* delta = static_cast<CfgDeltaApplication*>(ConfAllocObject(CFGApplication, 1));
+    delta->changedOptions =
+        TKVListFromString(("(\"log\"=(\"standard\"=\"" + folder.path + "a," + folder.path + "b\"))").c_str());
+    EXPECT_EQ(log.reconfigure(delta), 0);
+    ConfFreeObject(CFGApplication, delta, 1);
+    log.message(5061);
+    log.message(4520, 7);  // of level trace
+    EXPECT_EQ(texts(folder.text()),
+              "standard 05060 Application started\nstandard 05061 Initialization completed\n"
+              "standard 05061 Initialization completed\n");
+    EXPECT_EQ(folder.files().size(), 2u) << "the file that stayed was not opened anew";
+}
+
+TEST(LogServer, AttachesDataButNoSecret) {
+    const TestFolder folder;
+    CGLogServer log;
+    ASSERT_EQ(open(log, Application()), 0);
+    log.configure(Application({{"standard", folder.path + "a"}}).object, nullptr);
+    const std::string block("\x00\x16\x00\x01\x00\x00\x08PASSWORD\x00\x05secre", 22);
+    log.message_data(12003, static_cast<int>(block.size()), block.data(), LOG_DATA_FMT_ATTRIBUTES, 5);
+    log.message_data(12002, 3, "abc", LOG_DATA_FMT_HEX, 5, 3ul);
+    log.message(77, 5);
+    EXPECT_EQ(texts(folder.text()),
+              "standard 12003 Registration of client 5 cannot be answered\n\tPASSWORD = *******\n"
+              "standard 12002 Message from client 5 cannot be read, 3 bytes\n"
+              "\t00000000   61 62 63 00 00 00 00 00 00 00 00 00 00 00 00 00   abc             \n"
+              "standard 00077 Event 77, which no message file knows\n");
+}
+
+TEST(LogServer, KnowsItsHandles) {
+    CGLogServer log;
+    testing::internal::CaptureStdout();
+    ASSERT_EQ(open(log, Application()), 0);
+    const TLogServerHandle handle = log.get_handler();
+    EXPECT_EQ(logMessage(handle, 5060), 0);
+    EXPECT_EQ(logSetSegmentHeader(handle, "head"), 0);
+    EXPECT_EQ(log.disconnect(), 1);
+    for (const TLogServerHandle bad : {handle, TLogServerHandle(), reinterpret_cast<TLogServerHandle>(-1)})
+        EXPECT_EQ(logMessage(bad, 5060), log_bad_argument);
+    EXPECT_EQ(logSetSegmentHeader(handle, "head"), log_bad_argument);
+    EXPECT_EQ(log.configure(Application().object, nullptr), log_bad_argument);
+    EXPECT_EQ(texts(testing::internal::GetCapturedStdout()), "standard 05060 Application started\n");
+
+    EXPECT_TRUE(logFormatFits(7041, "ADDP: %d %d %d\n"));
+    EXPECT_FALSE(logFormatFits(7041, "ADDP: %s %d %d\n"));
+    EXPECT_FALSE(logFormatFits(1, "text"));
+}
+
+TEST(LogServer, ManyThreadsLogWhileItIsConfigured) {
+    const TestFolder folder;
+    CGLogServer log;
+    ASSERT_EQ(open(log, Application({{"alarm", "stderr"}})), 0);
+    constexpr int threads = 4, events = 500;
+    std::vector<std::thread> all;
+    for (int i = 0; i < threads; i++)
+        all.emplace_back([&, i] {
+            for (int event = 0; event < events; event++) {
+                log.message(4520, i);
+                log.printf("%d: ", i);
+                log.printf("%d\n", event);
+            }
+        });
+    for (const char* buffering : {"on", "off", "on"})
+        log.configure(
+            Application({{"verbose", "debug"}, {"debug", folder.path + "a"}, {"buffering", buffering}})
+                .object,
+            nullptr);
+    for (std::thread& thread : all) thread.join();
+    log.disconnect();
+    const std::string text = folder.text();
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), threads * events * 2);
+    for (int i = 0; i < threads; i++)
+        EXPECT_NE(text.find("debug 00000 " + std::to_string(i) + ": 499\n"), text.npos) << i;
+}
+
+}  // namespace
