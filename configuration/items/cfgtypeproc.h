@@ -3,7 +3,7 @@
 // record tables.
 #pragma once
 
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 #include "configuration/items/cfgalloc.h"
 #include "configuration/items/cfgcomp.h"
 #include "configuration/items/cfgcopy.h"

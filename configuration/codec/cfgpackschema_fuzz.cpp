@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "configuration/cfgpackschema.h"
+#include "configuration/codec/cfgpackschema.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size < 2) return 0;

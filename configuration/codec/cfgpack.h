@@ -2,7 +2,7 @@
 // of its record one after the other.
 #pragma once
 
-#include "configuration/cfgpackutil.h"
+#include "configuration/codec/cfgpackutil.h"
 #include "configuration/model/cfgrecord.h"
 
 enum __cfgobj_class_t : int { COCT_UNKNOWN = 0, COCT_OBJECT, COCT_DELTA, COCT_BRIEF, COCT_STRUCT };

@@ -1,11 +1,11 @@
-// An application with 200 options, as text in both forms and back, and changed by a delta; and many small
-// objects read one after the other, as a client does when it starts.
+// Objects as text in both forms and back: an application with 200 options, and many small ones, as a client
+// reads them when it starts.
 #include <benchmark/benchmark.h>
 
 #include <memory>
 #include <string>
 
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 #include "configuration/items/cfgtypeproc.h"
 #include "foundation/lists/kvlist.h"
 
@@ -77,23 +77,5 @@ void unpack_50000_skills(benchmark::State& state) {
 }
 BENCHMARK(unpack_50000_skills<cfg_old_packer>)->Unit(benchmark::kMillisecond);
 BENCHMARK(unpack_50000_skills<cfg_new_packer>)->Unit(benchmark::kMillisecond);
-
-// Back and forth between two values of one option.
-void apply_delta(benchmark::State& state) {
-    const auto application = make_application(), changed = make_application();
-    TKVList* section = TKVListGetListValue(changed->options, "section-5");
-    TKVListDeletePair(section, "option-7");
-    TKVListAddString(section, "option-7", "another value");
-    void *there = nullptr, *back = nullptr;
-    ConfDiffObject(CFGApplication, application.get(), changed.get(), &there);
-    ConfDiffObject(CFGApplication, changed.get(), application.get(), &back);
-    for (auto _ : state) {
-        ConfUpdateObject(CFGApplication, application.get(), there);
-        ConfUpdateObject(CFGApplication, application.get(), back);
-    }
-    ConfFreeObject(CFGApplication, there, 1);
-    ConfFreeObject(CFGApplication, back, 1);
-}
-BENCHMARK(apply_delta);
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "configuration/cfgpackutil.h"
+#include "configuration/codec/cfgpackutil.h"
 
 #include <algorithm>
 #include <charconv>

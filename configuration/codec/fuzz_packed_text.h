@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 #include "configuration/items/cfgalloc.h"
 
 template <class Packer>

@@ -1,9 +1,9 @@
-#include "configuration/cfgpackschema.h"
+#include "configuration/codec/cfgpackschema.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 #include "foundation/text/heap_strings.h"
 
 namespace {

@@ -1,11 +1,11 @@
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 
 #include <cstdlib>
 #include <cstring>
 #include <vector>
 
 #include "configuration/cfgdesc.h"
-#include "configuration/cfgpackschema.h"
+#include "configuration/codec/cfgpackschema.h"
 #include "configuration/items/cfgacl.h"
 #include "configuration/items/cfgalloc.h"
 #include "foundation/containers/support_list.h"

@@ -1,4 +1,4 @@
-#include "configuration/cfgpackschema.h"
+#include "configuration/codec/cfgpackschema.h"
 
 #include "configuration/items/cfgtypeproc.h"
 

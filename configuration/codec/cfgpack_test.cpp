@@ -1,4 +1,4 @@
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

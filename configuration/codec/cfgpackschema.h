@@ -5,7 +5,7 @@
 #pragma once
 
 #include "configuration/cfgdesc.h"
-#include "configuration/cfgpackutil.h"
+#include "configuration/codec/cfgpackutil.h"
 
 // Turns the record's protocol into the one that the text tells. A null record is an empty description.
 bool pack_server_schema(cfg_pack_interface& packer, unsigned id, cfg_server_schema* record,

@@ -1,4 +1,4 @@
-#include "configuration/fuzz_packed_text.h"
+#include "configuration/codec/fuzz_packed_text.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     fuzz_packed_text<cfg_old_packer>(data, size);
