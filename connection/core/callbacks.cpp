@@ -120,6 +120,10 @@ void ConnLib::keep(const CONN_EVENT& event, ConnectionPort& port) {
 }
 
 void ConnLib::keep(const ConnTimerQueue::Expired& timer) {
+    const auto same = [&](const KeptEvent& each) {
+        return each.timer && each.timer->event.id == timer.event.id;
+    };
+    if (timer.periodic && std::any_of(kept_.begin(), kept_.end(), same)) return;
     kept_.emplace_back(timer);
     lock.notify();
 }

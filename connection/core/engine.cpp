@@ -169,6 +169,11 @@ int ConnLib::Cleanup() {
     return CONN_SUCCESS;
 }
 
+bool ConnLib::cleaned_up() {
+    Locked hold(lock);
+    return !poller_;
+}
+
 void ConnLib::Print() {
     int number = 0;
     for (const Slot& each : table_)
@@ -332,7 +337,7 @@ int ConnLib::CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int mill
         event.cookie = info->cookie;
         event.arg = info->arg;
         event.app_proc = info->app_proc;
-        background_.push_back({event, proc, {}, 0, false});
+        background_.push_back({event, proc, {}, 0, false, false});
         if (out) *out = reinterpret_cast<CONN_HTIMER*>(intptr_t{background_timer_id});
         wake();
         lock.notify();
@@ -359,21 +364,23 @@ int ConnLib::DeleteTimer(CONN_HTIMER** timer) {
     return result;
 }
 
+const ConnLib::RunningTimer* ConnLib::runs_elsewhere(int id) const {
+    const std::thread::id self = std::this_thread::get_id();
+    for (const RunningTimer& each : running_)
+        if (each.id == id && each.thread != self) return &each;
+    return nullptr;
+}
+
 // Until no other thread runs this timer's procedure: the caller frees next what the procedure uses.
 void ConnLib::wait_for_timer(int id) {
     const std::thread::id self = std::this_thread::get_id();
-    const auto run_elsewhere = [&](const RunningTimer& each) {
-        return each.id == id && each.thread != self && each.waited_for && !waits_for(each.thread, self);
+    const auto mark = [&](std::thread::id other) {
+        for (RunningTimer& each : running_)
+            if (each.thread == self) each.waits_for = other;
     };
-    for (;;) {
-        const auto found = std::find_if(running_.begin(), running_.end(), run_elsewhere);
-        if (found == running_.end()) return;
-        const std::thread::id other = found->thread;
-        const auto mark = [&](std::thread::id value) {
-            for (RunningTimer& each : running_)
-                if (each.thread == self) each.waits_for = value;
-        };
-        mark(other);
+    while (const RunningTimer* other = runs_elsewhere(id)) {
+        if (!other->waited_for || waits_for(other->thread, self)) return;
+        mark(other->thread);
         lock.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(1));
         mark({});
     }
@@ -423,6 +430,8 @@ void ConnLib::run_timer(ConnTimerQueue::Expired& timer) {
         keep(timer);
         return;
     }
+    // A procedure that still runs on another thread misses a beat.
+    if (timer.periodic && runs_elsewhere(timer.event.id)) return;
     const int64_t begin = extended_timers_processing_enabled ? g_clock64() : 0;
     if (timer.internal) {
         timer.proc(&timer.event);

@@ -67,6 +67,7 @@ public:
     ~ConnLib();
     int Init(const CONN_CREATE* info);
     int Cleanup();  // closes everything
+    bool cleaned_up();
     int ShutDown();
     void Print();
 
@@ -136,6 +137,7 @@ private:
     void run_timer(ConnTimerQueue::Expired& timer);
     bool run_background_timers();
     bool took_too_long(int64_t milliseconds);
+    const RunningTimer* runs_elsewhere(int id) const;  // on another thread
     void wait_for_timer(int id);
     bool waits_for(std::thread::id thread, std::thread::id other) const;
 

@@ -9,10 +9,25 @@ namespace {
 thread_local ConnLib* thread_instance = nullptr;  // one reference each
 std::atomic<ConnLib*> global_instance{nullptr};   // none
 
+void release(ConnLib* lib) {
+    if (lib && --lib->threads == 0) delete lib;
+}
+
+// A thread that ends without a word gives its reference back; but an instance that nobody has cleaned up
+// stays, since it may be the process's.
+struct LeavingThread {
+    bool bound = false;
+    ~LeavingThread() {
+        ConnLib* lib = thread_instance;
+        if (lib && --lib->threads == 0 && lib->cleaned_up()) delete lib;
+    }
+};
+thread_local LeavingThread leaving_thread;
+
 void bind(ConnLib* lib) {
-    ConnLib* before = std::exchange(thread_instance, lib);
+    leaving_thread.bound = true;  // so that it comes to be
     if (lib) ++lib->threads;
-    if (before && --before->threads == 0) delete before;
+    release(std::exchange(thread_instance, lib));
 }
 
 struct ProviderName {

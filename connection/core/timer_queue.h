@@ -17,6 +17,7 @@ public:
         std::string name;
         int64_t due;
         bool internal;  // runs under the instance's lock
+        bool periodic;
     };
 
     int create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,

@@ -1,0 +1,136 @@
+// Several threads use one instance: they poll it, connect, write, close, make and delete timers, all at once.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <set>
+#include <string>
+#include <thread>
+
+#include "connection/connlib.h"
+
+namespace {
+
+struct Way {
+    const char* name;
+    int provider;
+    int mode;
+};
+
+// What every callback of a connection touches without a lock of its own: they must not overlap.
+struct Conversation {
+    int calls = 0;
+    size_t next = 0;  // number of the message due
+};
+
+class Threads : public testing::TestWithParam<Way> {
+protected:
+    static constexpr int messages = 50;
+
+    static int on_server_event(CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_REQUEST) {
+            auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
+            while (request* message = conn_get_request_from_queue(queue)) {
+                ConnWriteAll(&event->handle, 1, message->req_data,
+                             static_cast<unsigned long>(message->req_length));
+                conn_free_request(message);
+            }
+        }
+        if (event->event == CONN_EVENT_EXCEPTION) ConnClose(event->handle, 0);
+        return 0;
+    }
+
+    static int on_client_event(CONN_EVENT* event) {
+        auto& talk = *static_cast<Conversation*>(event->cookie);
+        ++talk.calls;
+        if (event->event == CONN_EVENT_CONNECTED)
+            for (int i = 0; i < messages; ++i) {
+                const std::string text = std::to_string(i);
+                ConnWrite(event->handle, text.data(), text.size(), nullptr);
+            }
+        if (event->event == CONN_EVENT_REQUEST) {
+            auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
+            while (request* message = conn_get_request_from_queue(queue)) {
+                const std::string text(reinterpret_cast<char*>(message->req_data),
+                                       size_t(message->req_length));
+                EXPECT_EQ(text, std::to_string(talk.next++));
+                conn_free_request(message);
+            }
+            if (talk.next == messages) {
+                ConnClose(event->handle, 0);
+                ++finished;
+            }
+        }
+        return 0;
+    }
+
+    static int on_timer(CONN_EVENT* event) {
+        ++*static_cast<int*>(event->cookie);
+        return 0;
+    }
+
+    // A timer is deleted while others may run it; its counter goes away right after.
+    static void use_timers() {
+        for (int i = 0; i < 20; ++i) {
+            auto counter = std::make_unique<int>(0);
+            CONN_CREATE info{};
+            info.cookie = counter.get();
+            info.flags = i % 2 ? CONN_TIMER_FIXED_DELAY : 0;
+            CONN_HTIMER* timer = nullptr;
+            EXPECT_EQ(ConnCreateTimer(&info, on_timer, 1, &timer), CONN_SUCCESS);
+            ConnPoll(CONN_POLL_ALL, 1, nullptr);
+            ConnDeleteTimer(&timer);
+        }
+    }
+
+    static std::atomic<int> finished;
+};
+std::atomic<int> Threads::finished;
+
+INSTANTIATE_TEST_SUITE_P(Ways, Threads,
+                         testing::Values(Way{"epoll", CONN_PROVIDER_EPOLL, CONN_MULTI_THREADED},
+                                         Way{"poll", CONN_PROVIDER_POLL, CONN_MULTI_THREADED},
+                                         Way{"select", CONN_PROVIDER_SELECT, CONN_MULTI_THREADED},
+                                         Way{"epoll_network", CONN_PROVIDER_EPOLL, CONN_NETWORK_THREAD},
+                                         Way{"poll_network", CONN_PROVIDER_POLL, CONN_NETWORK_THREAD},
+                                         Way{"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD}),
+                         [](const auto& of) { return std::string(of.param.name); });
+
+TEST_P(Threads, ShareAnInstance) {
+    constexpr int workers = 4, clients = 10;  // of each
+    finished = 0;
+    ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_SIMPLE;
+    CONN_ADDRESS address;
+    ConnInitPortAddress(&address, 0);
+    CONN_HANDLE* server = nullptr;
+    ASSERT_EQ(ConnCreateServer(&info, on_server_event, &address, 100, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    ConnInitHostPortAddress(&address, "127.0.0.1", port);
+
+    std::vector<Conversation> talks(workers * clients);
+    const auto work = [&](int worker) {
+        ASSERT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+        for (int i = 0; i < clients; ++i) {
+            CONN_CREATE how{};
+            how.protoid = CONN_PROTO_SIMPLE;
+            how.flags = CONN_ASYNC;
+            how.cookie = &talks[static_cast<size_t>(worker * clients + i)];
+            CONN_HANDLE* client = nullptr;
+            EXPECT_EQ(ConnConnect(&how, on_client_event, &address, &client), CONN_SUCCESS);
+        }
+        use_timers();
+        const int64_t end = g_clock64() + 60'000;
+        while (finished < workers * clients && g_clock64() < end) ConnPoll(CONN_POLL_ALL, 10, nullptr);
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < workers; ++i) threads.emplace_back(work, i);
+    for (std::thread& each : threads) each.join();
+    EXPECT_EQ(finished, workers * clients);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
+}  // namespace
