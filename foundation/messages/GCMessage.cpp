@@ -99,7 +99,8 @@ size_t GCMessage::add_kvlist_attrib(gc_id_t id, const TKVList* list) {
     return total;
 }
 
-GCIMessage::GCIMessage(const void* from, size_t length) : data(from), size(length) {
+GCIMessage::GCIMessage(const void* from, size_t length, Reports wanted)
+    : data(from), size(length), reports(wanted) {
     unpack();
 }
 
@@ -257,6 +258,7 @@ TKVList* GCIMessage::dup_kvlist(gc_id_t id) {
 
 void GCIMessage::error(const char* fmt, ...) {
     iserror = 1;
+    if (reports == quiet) return;
     va_list args;
     va_start(args, fmt);
     error(args, fmt);

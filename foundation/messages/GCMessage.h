@@ -49,10 +49,12 @@ private:
 // The buffer must outlive the reader. Of attributes with the same id the first on the wire counts. A getter
 // that finds no fitting attribute reports it through error() and returns below 0; is_present() and the dup_
 // members report nothing. `size` with all bits set means: as many attributes as the count byte says; for
-// bytes from outside always give the real size.
+// bytes from outside always give the real size, and let the reader be quiet, or a peer can fill our logs.
 class GCIMessage {
 public:
-    GCIMessage(const void* data, size_t size);
+    enum Reports : bool { reported, quiet };  // a quiet reader only keeps is_error()
+
+    GCIMessage(const void* data, size_t size, Reports reports = reported);
     GCIMessage(const GCIMessage&) = delete;
     GCIMessage& operator=(const GCIMessage&) = delete;
 
@@ -94,5 +96,6 @@ private:
     int count = 0;             // of `list`
     const void* data;
     size_t size;
+    Reports reports;
     int iserror = 0;
 };

@@ -127,6 +127,9 @@ TEST(GCIMessage, KeepsTheFirstOfDuplicatesAndStopsAtDamage) {
         const std::string all = start + bytes(rest);
         GCIMessage damaged(all.data(), all.size());
         EXPECT_EQ(testing::internal::GetCapturedStderr().find("Duplicate attribute 5\n"), 0u);
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(GCIMessage(start.data(), start.size(), GCIMessage::quiet).is_error());
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
         int number = 0;
         EXPECT_EQ(damaged.get_int(5, &number), 0);
         EXPECT_EQ(number, 1);

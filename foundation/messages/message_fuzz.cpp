@@ -6,12 +6,6 @@
 
 namespace {
 
-class SilentReader : public GCIMessage {
-public:
-    using GCIMessage::GCIMessage;
-    void error(va_list, const char*) override {}
-};
-
 void must(bool condition) {
     if (!condition) abort();
 }
@@ -21,7 +15,7 @@ void must(bool condition) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     comlib_set_print_func(nullptr, nullptr);
     msg_delete(msg_unpack(data, size));
-    SilentReader reader(data, size);
+    GCIMessage reader(data, size, GCIMessage::quiet);
     const MessageOwner message(msg_unpack0(data, size));
     if (!message) {
         must(reader.is_error());
