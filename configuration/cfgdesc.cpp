@@ -33,6 +33,13 @@ std::string cfg_connection_manager::get_protocol_str(int protocol) {
     return text;
 }
 
+int cfg_connection_manager::get_protocol_id(const char* text) {
+    int hundreds = 0, rest = 0;
+    if (!text || std::sscanf(text, "CfgProtocol 5.1.%1d.%2d", &hundreds, &rest) != 2) return 0;
+    const int protocol = hundreds * 100 + rest;
+    return text == get_protocol_str(protocol) ? protocol : 0;
+}
+
 cfg_lib_manager* cfg_lib_manager::instance() {
     static cfg_lib_manager manager;
     return &manager;

@@ -47,6 +47,7 @@ public:
     _CfgPackCodeType get_pack_type() const { return pack_type_; }
     void set_pack_type(_CfgPackCodeType type) { pack_type_ = type; }
     static std::string get_protocol_str(int protocol);  // 354: "CfgProtocol 5.1.3.54"
+    static int get_protocol_id(const char* text);       // the other way; 0 for any other text
 
 private:
     _CfgPackCodeType pack_type_ = CFGPackCode2;  // of free-standing texts

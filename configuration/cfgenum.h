@@ -93,6 +93,23 @@ typedef enum _CfgObjectProperty : int {
 // Which separators a packed text uses.
 typedef enum _CfgPackCodeType : int { CFGPackCode1 = 0, CFGPackCode2 } CfgPackCodeType;
 
+// What a client hears of Kestrin.
+typedef enum _CfgEventType : int {
+    CFGError = 0,
+    CFGRegistered,  // for the changes of an object type
+    CFGUnregistered,
+    CFGObjectAdded,
+    CFGObjectDeleted,
+    CFGObjectInfoChanged,
+    CFGObjectInfo,
+    CFGObjectCount,
+    CFGEndObjectList,
+    CFGServerDisconnected = 11,
+    CFGClientRegistered,
+    CFGUnknownEvent,  // of every message that clients send
+    CFGEndHistoryLog = 20
+} CfgEventType;
+
 typedef enum _CfgCallMode : int { CFGSync = 0, CFGAsync } CfgCallMode;
 
 typedef enum _CfgAccessGroupType : int { CFGNoAccessGroupType = 0, CFGDefaultGroup } CfgAccessGroupType;

@@ -1,0 +1,254 @@
+#include "configuration/cfgreq.h"
+
+#include <algorithm>
+
+#include "configuration/cfgdesc.h"
+#include "configuration/cfgpack.h"
+#include "foundation/messages/GCMessage.h"
+
+namespace {
+
+const cfglib_schema& dictionary() {
+    return *cfg_lib_manager::instance()->get_schema_manager();
+}
+
+// The first letter of an attribute's name tells the kind of its value.
+char kind_of(unsigned long attribute) {
+    return dictionary().get_messageattribute(attribute)->name[0];
+}
+
+// Calls the function for each parameter until it says false.
+template <class Function>
+bool each_parameter(const cfglib_message* row, Function function) {
+    if (!row) return function(cfglib_messageparam{IATRCFG_REQUESTID, 0, 0});
+    for (auto* node = row->params.get_first_node(); node; node = row->params.get_next_node(node))
+        if (!function(node->Value)) return false;
+    return true;
+}
+
+}  // namespace
+
+// ---- Values
+
+const cfglib_message* cfg_message::row() const {
+    return dictionary().get_message(static_cast<unsigned long>(id_));
+}
+
+const char* cfg_message::name() const {
+    const cfglib_message* found = row();
+    return found ? found->name.CStr() : "unknown message";
+}
+
+const cfg_message::Value* cfg_message::find(int attribute) const {
+    const auto found = std::find_if(values_.begin(), values_.end(),
+                                    [=](const Entry& entry) { return entry.attribute == attribute; });
+    return found == values_.end() ? nullptr : &found->value;
+}
+
+cfg_message::Value& cfg_message::value_of(int attribute) {
+    if (const Value* found = find(attribute)) return const_cast<Value&>(*found);
+    return values_.emplace_back(Entry{attribute, 0}).value;
+}
+
+int cfg_message::get_int(int attribute) const {
+    const int* value = std::get_if<int>(find(attribute));
+    return value ? *value : 0;
+}
+const char* cfg_message::get_string(int attribute) const {
+    const std::string* value = std::get_if<std::string>(find(attribute));
+    return value ? value->c_str() : nullptr;
+}
+TKVList* cfg_message::get_list(int attribute) const {
+    const KVListOwner* value = std::get_if<KVListOwner>(find(attribute));
+    return value ? value->get() : nullptr;
+}
+
+// ---- Bytes
+
+std::string cfg_message::encode() const {
+    GCMessage out(static_cast<unsigned>(id_), nullptr, 0);
+    each_parameter(row(), [&](const cfglib_messageparam& parameter) {
+        const auto id = static_cast<gc_id_t>(parameter.attr_id);
+        const Value* value = find(static_cast<int>(id));
+        if (const int* number = std::get_if<int>(value))
+            out.add_int_attrib(id, *number);
+        else if (const std::string* text = std::get_if<std::string>(value))
+            out.add_string_attrib_with_length(id, text->data(), static_cast<int>(text->size()));
+        else if (const KVListOwner* list = std::get_if<KVListOwner>(value))
+            out.add_kvlist_attrib(id, list->get());
+        return true;
+    });
+    return {out.get_buffer(), out.get_size()};
+}
+
+bool cfg_message::decode(const void* data, size_t size, cfg_message& message) {
+    GCIMessage in(data, size, GCIMessage::quiet);
+    if (in.is_error()) return false;
+    message = cfg_message(in.get_id());
+    return each_parameter(message.row(), [&](const cfglib_messageparam& parameter) {
+        const auto id = static_cast<gc_id_t>(parameter.attr_id);
+        const gc_attr_t* attribute = in.get_attr(id);
+        if (!attribute) return true;
+        const int place = static_cast<int>(id);
+        switch (kind_of(id)) {
+            case 'I':
+                message.set_int(place, static_cast<int>(attribute->value.lval));
+                return attribute->type == attr_int;
+            case 'S': {
+                if (attribute->type != attr_string) return false;
+                const std::string_view text(attribute->value.data, attribute->size);
+                message.set_string(place, text);
+                return text.find('\0') == text.npos;  // what follows it would be lost on the way
+            }
+            default: {
+                KVListOwner list(in.dup_kvlist(id));
+                if (!list) return false;
+                message.value_of(place) = std::move(list);
+                return true;
+            }
+        }
+    });
+}
+
+// ---- Requests and their answers
+
+int completing_event(int request) {
+    switch (request) {  // those whose answer isn't what follows them in the dictionary
+        case MSGCFG_GETOBJECTINFO:
+        case MSGCFG_GETOBJECTINFOEX:
+        case MSGCFG_GETBRIEFINFO:
+        case MSGCFG_GETACLBRIEFINFO:
+            return CFGEndObjectList;
+        case MSGCFG_RESTORESESSION:
+            return CFGClientRegistered;
+        case MSGCFG_ADDOBJECTTOFOLDER:
+            return CFGObjectAdded;
+        case MSGCFG_UNREGISTEROBJECTTYPEEX:
+            return CFGUnregistered;
+        case MSGCFG_REGISTEROBJECTTYPEEX:
+            return CFGRegistered;
+    }
+    cfglib_table<cfglib_message>::Cursor cursor = nullptr;
+    bool is_behind = false;
+    while (const cfglib_message* row = dictionary().get_message(cursor)) {
+        is_behind |= row->id == static_cast<unsigned long>(request);
+        if (is_behind && row->event_type != CFGUnknownEvent) return static_cast<int>(row->event_type);
+    }
+    return CFGUnknownEvent;
+}
+
+// ---- Items
+
+namespace {
+
+struct Content {
+    __cfgobj_class_t item_class = COCT_UNKNOWN;
+    int type = 0;
+    const Record* record = nullptr;
+};
+
+// What the texts of an attribute hold. Nothing for one that holds no items.
+Content content_of(const cfg_message& message, int attribute) {
+    Content content;
+    const int object_type = message.get_int(IATRCFG_OBJECTTYPE);
+    each_parameter(message.row(), [&](const cfglib_messageparam& parameter) {
+        if (parameter.attr_id != static_cast<unsigned long>(attribute)) return true;
+        if (parameter.style & 0x8)
+            content = {COCT_OBJECT, object_type, find_record(Family::object, object_type)};
+        else if (parameter.style & 0x20)
+            content = {COCT_BRIEF, object_type, find_record(Family::brief, object_type)};
+        else if (parameter.style & 0x40)
+            content = {COCT_DELTA, object_type, find_record(Family::delta, object_type)};
+        else if (attribute == SATRCFG_PACKAGESINFO)
+            content = {COCT_STRUCT, 1042, find_record(Family::structure, 1042)};
+        else if (const auto* value = dictionary().get_messageattribute(parameter.attr_id))
+            if (const auto* syntax = dictionary().get_syntax(value->syntax_id);
+                syntax && syntax->style == 0x2)
+                content = {COCT_STRUCT, static_cast<int>(syntax->ref_id),
+                           find_record(Family::structure, static_cast<int>(syntax->ref_id))};
+        return false;
+    });
+    return content;
+}
+
+bool is_tagged(int message, int protocol) {
+    switch (message) {
+        case MSGCFG_ADDOBJECT:
+        case MSGCFG_ADDOBJECTTOFOLDER:
+        case MSGCFG_CHANGEOBJECT:
+            return protocol >= CFGProtocolTaggedChanges;
+        case MSGCFG_OBJECTINFO2:
+        case MSGCFG_OBJECTADDED2:
+        case MSGCFG_OBJECTADDEDEX:
+        case MSGCFG_OBJECTCHANGED2:
+        case MSGCFG_OBJECTCHANGEDEX:
+        case MSGCFG_UPDATEPACKAGES:
+            return true;
+        default:
+            return false;
+    }
+}
+
+// Hands the function a packer of the right form, made of the arguments.
+template <class Function, class... Arguments>
+bool with_packer(const cfg_message& message, int protocol, Function function, Arguments... arguments) {
+    const auto call = [&](auto packer) {
+        packer.set_protocol_id(static_cast<unsigned long>(protocol));
+        return function(packer);
+    };
+    return is_tagged(message.id(), protocol) ? call(cfg_new_packer(arguments...))
+                                             : call(cfg_old_packer(arguments...));
+}
+
+}  // namespace
+
+bool pack_items(cfg_message& message, int attribute, int protocol, std::span<const void* const> items) {
+    const Content content = content_of(message, attribute);
+    if (!content.record) return false;
+    constexpr size_t reserve = 1024;
+    return with_packer(
+        message, protocol,
+        [&](cfg_std_packer& packer) {
+            for (const void* item : items)
+                if (!cfgobj_processor(content.item_class, content.type, const_cast<void*>(item)).pack(packer))
+                    return false;
+            message.set_string(attribute, {packer.str(), static_cast<size_t>(packer.str_size())});
+            return true;
+        },
+        reserve);
+}
+
+bool unpack_items(const cfg_message& message, int attribute, int protocol, std::vector<Item>& items) {
+    const char* text = message.get_string(attribute);
+    if (!text || !*text) return true;
+    const Content content = content_of(message, attribute);
+    if (!content.record) return false;
+    const size_t size = std::strlen(text);
+    return with_packer(
+        message, protocol,
+        [&](cfg_std_packer& packer) {
+            // A count in the message is the peer's word; the end of the text is not.
+            do {
+                cfgobj_processor item(content.item_class, content.type, nullptr);
+                const bool is_read = item.unpack(packer);
+                items.push_back(own(*content.record, item.object_data));
+                if (!is_read || !item.object_data) return false;
+            } while (is_tagged(message.id(), protocol) && static_cast<size_t>(packer.str_size()) < size);
+            return true;
+        },
+        text, size);
+}
+
+// ---- Passwords
+
+bool pack_password(std::string_view password, int protocol, std::string& text) {
+    if (protocol >= CFGProtocolEncryptedPasswords) return aes_crypter.encrypt(password, text);
+    text = password;
+    return true;
+}
+
+bool unpack_password(std::string_view text, int protocol, std::string& password) {
+    if (protocol >= CFGProtocolEncryptedPasswords) return aes_crypter.decrypt(text, password);
+    password = text;
+    return true;
+}
