@@ -9,8 +9,7 @@ int fexists(const char* name);  // 0 when it can be read, else -1
 int fdelete(const char* name);  // 0 or -1
 int frename(const char* oldname, const char* newname);
 
-// 0; -1: `source` can't be opened, -2: `dest` can't, or both are one file, -3: a read failed, -4: a write
-// did.
+// 0 or what failed: -1 opening `source`, -2 opening `dest`, or both are one file, -3 a read, -4 a write.
 int fappend(const char* dest, const char* source);
 int fcopy(const char* dest, const char* source);
 

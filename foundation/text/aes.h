@@ -20,6 +20,8 @@ int GAESMakeKey(AESKeyInstance* key, int isDecrypt, int keyLength, const char* k
 // text that can't be one, -10 for input that is too long.
 int GAESEncrypt(const AESKeyInstance* key, const void* in, int length, void* out);  // 16 * (length / 16 + 1)
 int GAESDecrypt(const AESKeyInstance* key, const void* in, int length, void* out);  // less than `length`
-int GAESEncryptHex(const AESKeyInstance* key, const void* in, int length, char* out);  // length up to 255
-int GAESDecryptHex(const AESKeyInstance* key, const char* in, int length,
-                   void* out);  // up to 512; adds a NUL
+
+// The same with hexadecimal cipher text: up to 255 bytes in, or up to 512 digits. The output ends with a
+// zero.
+int GAESEncryptHex(const AESKeyInstance* key, const void* in, int length, char* out);
+int GAESDecryptHex(const AESKeyInstance* key, const char* in, int length, void* out);

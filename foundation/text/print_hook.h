@@ -10,8 +10,8 @@ using comlib_print_func = int (*)(void* stream, int msgId, const char* fmt, va_l
 int comlib_set_print_func(void* stream, comlib_print_func print_func);
 int comlib_vprintf(int msgId, const char* fmt, va_list args);
 int comlib_printf(int msgId, const char* fmt, ...) __attribute__((format(printf, 2, 3)));
-int comlib_fprintf(FILE* file, const char* fmt, ...)
-    __attribute__((format(printf, 2, 3)));  // no file: the hook
+// Straight to the file; without one as comlib_printf.
+int comlib_fprintf(FILE* file, const char* fmt, ...) __attribute__((format(printf, 2, 3)));
 
 int comlib_dump(const void* data, int size);               // the first 32 bytes, 16 a line
 void comlib_dump2(const void* data, int size, int width);  // one line

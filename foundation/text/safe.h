@@ -11,9 +11,9 @@ const char* strend(const char* s);  // the terminating zero; `s` must not be nul
 int safe_strcmp(const char* s1, const char* s2);
 int safe_stricmp(const char* s1, const char* s2);
 char* safe_strcpy(char* s1, const char* s2);  // no source: `s1` becomes empty
-char* safe_strncpy(char* s1, const char* s2,
-                   size_t size);              // as strncpy: terminated only when `s2` is shorter
 char* safe_strcat(char* s1, const char* s2);  // a text is never appended to itself
+// As strncpy: terminated only when `s2` is shorter than `size`.
+char* safe_strncpy(char* s1, const char* s2, size_t size);
 char* safe_strncat(char* s1, const char* s2, size_t size);
 const char* safe_strchr(const char* s, int c);
 const char* safe_stristr(const char* s, const char* sub_s);  // ignores letter case
@@ -48,6 +48,8 @@ void str_parse2words(const char* line, char*** words, char delimiter);
 void str_dumpwords(const char* title, char** words);
 void str_deletewords(char*** words);
 
-int cmp_versions(const char* version1,
-                 const char* version2);     // -1, 0 or 1; parts compare as text: "10" < "9"
-int TKVListGetBooleanU(const char* value);  // 0 for "true", "on", "yes"..., 1 for "false"..., -1 for neither
+// -1, 0 or 1. The parts between the dots compare as text: "10" comes before "9".
+int cmp_versions(const char* version1, const char* version2);
+
+// Mind the sense: 0 for "true", "on", "yes" and their kind, 1 for "false" and its kind, -1 for neither.
+int TKVListGetBooleanU(const char* value);
