@@ -9,6 +9,7 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
+#include "connection/resolver/records.h"
 #include "foundation/lists/xkvlist.h"
 
 namespace {
@@ -155,6 +156,7 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
 
     // A stream has its handle before it is connected, a datagram port once it is.
     if (!datagrams) port->opened();
+    port->connect_flags = info->flags;  // for a connect that waits for its address
     CONN_ADDRINFO address{};
     if (!port->closed()) result = resolve(*port, *remote, blocking || datagrams, address);
     if (!port->closed() && result == CONN_SUCCESS) result = port->Connect(address, info->flags);
@@ -260,13 +262,14 @@ struct AddressQuery {
     ConnLib* lib;
     CONN_HANDLE* handle;
     int port;
-    int request;
+    ADDR_RESOLUTION_MODE mode;
     bool list;  // the answer is an rd_aaaa, not a hostent
+    int request = 0;
 };
 
-bool take_address(const void* answer, const AddressQuery& query, CONN_ADDRINFO& out) {
+bool take_address(void* answer, const AddressQuery& query, CONN_ADDRINFO& out) {
     if (query.list) {
-        const CONN_ADDRESS& address = static_cast<const rd_aaaa*>(answer)->addr;
+        const CONN_ADDRESS& address = gdns_get_best_result(static_cast<rd_aaaa*>(answer), query.mode)->addr;
         out.saddr = address.addr.saddr;
         out.sa_size = address.ca_size;
         const auto port = htons(static_cast<uint16_t>(query.port));
@@ -285,18 +288,16 @@ bool take_address(const void* answer, const AddressQuery& query, CONN_ADDRINFO& 
 }
 
 void address_found(int, void* user_data, int status, void* answer, time_t) {
-    const std::unique_ptr<AddressQuery> query(static_cast<AddressQuery*>(user_data));
-    if (!query) {
-        conn_printf("invalid dns notification, udata == 0\n");
-        return;
-    }
+    const auto* query = static_cast<const AddressQuery*>(user_data);
+    ConnLib& lib = *query->lib;
+    Locked hold(lib.lock);  // the look-up may still be on its way out of resolve()
     ConnResolved resolved{};
     resolved.request = query->request;
     if (status != 0 || !answer || !take_address(answer, *query, resolved.address))
         resolved.result = CONN_ERROR_RESOLVE;
-    Locked hold(query->lib->lock);
-    if (const Visit port = query->lib->find(query->handle); port)
-        port->Control(CONNLIB_RESOLVED, &resolved, sizeof resolved);
+    const Visit port = lib.find(query->handle);
+    std::erase_if(lib.address_queries, [&](const auto& each) { return each.get() == user_data; });
+    if (port) port->Control(CONNLIB_RESOLVED, &resolved, sizeof resolved);
 }
 
 }  // namespace
@@ -328,8 +329,8 @@ int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool bloc
         return CONN_SUCCESS;
     }
     const CONN_ADDR_EX& host = remote.addr.addr_ex;
-    auto query =
-        std::make_unique<AddressQuery>(this, port.GetConnHandle(), host.port, 0, conn_is_ipv6_enable());
+    const auto query =
+        std::make_shared<AddressQuery>(this, port.GetConnHandle(), host.port, mode, conn_is_ipv6_enable());
     rd_aaaa* list = nullptr;
     hostent* entry = nullptr;
     const int request =
@@ -341,7 +342,7 @@ int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool bloc
         return take_address(query->list ? static_cast<void*>(list) : entry, *query, out) ? CONN_SUCCESS
                                                                                          : CONN_ERROR_RESOLVE;
     query->request = port.dns_request = request;
-    query.release();  // address_found has it
+    address_queries.push_back(query);  // until address_found has used it
     port.host = host.name;
     return CONN_PENDING;
 }

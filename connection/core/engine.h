@@ -106,10 +106,11 @@ public:
     InstanceLock lock;
     OutputBlocks output_blocks;
     CONNLIB_STATISTICS stat{};
-    std::atomic<int> threads{0};           // that are bound to the instance
-    std::shared_ptr<void> resolver_state;  // the asynchronous resolver's own
-    int queries = 0;                       // levels of the lock that ConnQueryConnection has left held
-    int64_t now = 0;                       // g_clock64 when the present pass began
+    std::atomic<int> threads{0};                         // that are bound to the instance
+    std::shared_ptr<void> resolver_state;                // the asynchronous resolver's own
+    std::vector<std::shared_ptr<void>> address_queries;  // of connects that wait for an address
+    int queries = 0;  // levels of the lock that ConnQueryConnection has left held
+    int64_t now = 0;  // g_clock64 when the present pass began
 
 private:
     struct Slot {
