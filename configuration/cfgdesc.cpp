@@ -1,9 +1,29 @@
 #include "configuration/cfgdesc.h"
 
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <tuple>
 #include <utility>
 
 #include "configuration/items/cfgtypeproc.h"
+
+cfg_product_version::cfg_product_version(const char* text) {
+    constexpr size_t longest = 64;
+    if (!text || std::strlen(text) > longest) return;
+    for (int* number : {&major_version, &minor_version, &build, &index}) {
+        text += std::strspn(text, ".");
+        *number = std::atoi(text);
+        text += std::strcspn(text, ".");
+    }
+}
+
+int cfg_product_version::compare(const cfg_product_version& other) const {
+    const auto parts = [](const cfg_product_version& of) {
+        return std::tie(of.major_version, of.minor_version, of.build, of.index);
+    };
+    return parts(*this) < parts(other) ? -1 : parts(*this) > parts(other);
+}
 
 cfg_server_schema::cfg_server_schema()
     : server_version(cfg_type_processor<ZuvIzaverVersion>::alloc(nullptr, {false, false})),

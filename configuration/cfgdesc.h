@@ -8,6 +8,17 @@
 #include "configuration/cfglib.h"
 #include "configuration/dictionary/cfgschema.h"
 
+// "8.5.100.25": up to four numbers. Missing ones are 0, as are all of a text above 64 characters.
+struct cfg_product_version {
+    int major_version = 0;
+    int minor_version = 0;
+    int build = 0;
+    int index = 0;
+
+    explicit cfg_product_version(const char* text);
+    int compare(const cfg_product_version& other) const;  // -1, 0 or 1
+};
+
 struct cfg_locale {  // what the values of the enumerations are called in one language
     unsigned long locale_id = 0;
     unsigned long locale_version = 99;  // 100: the values have styles
@@ -42,14 +53,22 @@ private:
     std::vector<std::unique_ptr<cfg_locale>> locales_;
 };
 
-class cfg_connection_manager {
+class cfg_connection_manager {  // the settings of all connections
 public:
+    int get_latest_protocol() const { return latest_protocol_; }
+    void set_latest_protocol(int protocol) { latest_protocol_ = protocol; }  // that we offer to Kestrin
+    int get_request_timeout() const { return request_timeout_; }
+    void set_request_timeout(int milliseconds) {
+        request_timeout_ = milliseconds;
+    }  // without an answer; 0: none
     _CfgPackCodeType get_pack_type() const { return pack_type_; }
     void set_pack_type(_CfgPackCodeType type) { pack_type_ = type; }
     static std::string get_protocol_str(int protocol);  // 354: "CfgProtocol 5.1.3.54"
     static int get_protocol_id(const char* text);       // the other way; 0 for any other text
 
 private:
+    int latest_protocol_ = 380;
+    int request_timeout_ = 60000;
     _CfgPackCodeType pack_type_ = CFGPackCode2;  // of free-standing texts
 };
 

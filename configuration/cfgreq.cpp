@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "configuration/cfgdesc.h"
-#include "configuration/cfgpack.h"
+#include "configuration/codec/cfgpack.h"
 #include "foundation/messages/GCMessage.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "configuration/cfgdesc.h"
-#include "configuration/cfgpackutil.h"
+#include "configuration/codec/cfgpackutil.h"
 #include "configuration/items/testing.h"
 
 namespace {

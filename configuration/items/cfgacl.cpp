@@ -43,3 +43,22 @@ bool cfg_acl_processor::find_ace(const CfgACL& acl, const CfgID& id) {
     return std::any_of(first, first + std::max(acl.count, 0),
                        [&](const CfgACE& ace) { return same(ace.ID, id); });
 }
+
+CfgACL* ConfAddACE(CfgACL* acl, const CfgACE* ace) {
+    if (!acl || !ace) return acl;
+    CfgACL* larger = cfg_acl_processor::create(static_cast<std::size_t>(std::max(acl->count, 0)) + 1);
+    cfg_acl_processor::copy(*acl, *larger);
+    cfg_acl_processor::add_ace(*larger, *ace);
+    SpecialFree(acl);
+    return larger;
+}
+
+CfgACL* ConfRemoveACE(CfgACL* acl, const CfgID* id) {
+    if (!acl || !id || !cfg_acl_processor::find_ace(*acl, *id)) return acl;
+    CfgACL* smaller = cfg_acl_processor::create(static_cast<std::size_t>(acl->count) - 1);
+    cfg_acl_processor::add_id(*smaller, acl->objectID);
+    for (const CfgACE* ace = entries(*acl); ace != entries(*acl) + acl->count; ++ace)
+        if (!same(ace->ID, *id)) cfg_acl_processor::add_ace(*smaller, *ace);
+    SpecialFree(acl);
+    return smaller;
+}

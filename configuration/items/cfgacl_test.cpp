@@ -23,4 +23,22 @@ TEST(AccessControlList, HoldsAsManyEntriesAsItWasMadeFor) {
     EXPECT_EQ(copy.text(), list.text());
 }
 
+TEST(AccessControlList, IsReplacedWhenItsEntriesChange) {
+    CfgACL* acl = cfg_acl_processor::create(0);
+    const CfgID person{1, 5, CFGPerson}, other{1, 6, CFGPerson};
+    for (const CfgID& id : {person, other, person}) {
+        const CfgACE ace{id, 7};
+        acl = ConfAddACE(acl, &ace);
+    }
+    EXPECT_EQ(acl->count, 3);
+    EXPECT_EQ(ConfAddACE(acl, nullptr), acl);
+    acl = ConfRemoveACE(acl, &person);
+    EXPECT_EQ(acl->count, 1);
+    EXPECT_TRUE(cfg_acl_processor::find_ace(*acl, other));
+    EXPECT_EQ(ConfRemoveACE(acl, &person), acl);
+    acl = ConfRemoveACE(acl, &other);
+    EXPECT_EQ(acl->count, 0);
+    SpecialFree(acl);
+}
+
 }  // namespace
