@@ -46,8 +46,7 @@ struct cfg_server_schema {
 class cfg_locale_manager {
 public:
     void add_locale(std::unique_ptr<cfg_locale> locale) { locales_.push_back(std::move(locale)); }
-    cfg_locale* get_locale(
-        unsigned long id) const;  // 0 and 1 stand for 1033, English; null for an unknown one
+    cfg_locale* get_locale(unsigned long id) const;  // 0 and 1 stand for 1033; null when unknown
 
 private:
     std::vector<std::unique_ptr<cfg_locale>> locales_;

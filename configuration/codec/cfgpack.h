@@ -16,8 +16,8 @@ struct cfgobj_processor {
     cfgobj_processor() = default;
     cfgobj_processor(__cfgobj_class_t item_class, int type, void* data)
         : object_class(item_class), object_type(type), object_data(data) {}
-    explicit cfgobj_processor(
-        const char* name);  // "CfgHost", "CfgDeltaHost"; any other name: an empty handle
+    // "CfgHost" or "CfgDeltaHost"; for any other name an empty handle.
+    explicit cfgobj_processor(const char* name);
 
     // Both do nothing, and succeed, for a number that names nothing that travels alone.
     bool pack(cfg_pack_interface& packer) const;

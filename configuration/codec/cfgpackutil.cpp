@@ -180,11 +180,16 @@ constexpr struct {
 
 }  // namespace
 
+// False for a name that would end too early for a reader.
+bool cfg_old_packer::write_name(const char* name) {
+    if (!name) return true;
+    if (holds_separator(name) || std::strchr(name, '=')) return false;
+    stream_ << name << '=';
+    return true;
+}
+
 bool cfg_old_packer::pack_start(const char* name, unsigned, const cfglib_var& value) {
-    if (name) {
-        if (holds_separator(name) || std::strchr(name, '=')) return false;
-        stream_ << name << '=';
-    }
+    if (!write_name(name)) return false;
     if (value.is_absent())
         stream_ << "NIL";
     else if (around[value.type].open != none)
@@ -195,7 +200,8 @@ bool cfg_old_packer::pack_start(const char* name, unsigned, const cfglib_var& va
 bool cfg_old_packer::pack_start_with_count(const char* name, unsigned id, const cfglib_var& value,
                                            unsigned long count) {
     if (value.is_absent()) return pack_start(name, id, value);
-    stream_ << name << "=count=" << static_cast<long>(count) << separators_[item_end];
+    if (!write_name(name)) return false;
+    stream_ << "count=" << static_cast<long>(count) << separators_[item_end];
     return pack_start(nullptr, 0, value);
 }
 
@@ -307,7 +313,7 @@ void cfg_old_packer::unpack_break() {
 namespace {
 
 // The separators of a set in this form: the marks around every element, then the tags, by the kind they tell.
-enum NewMark { element_start, element_end, first_tag };
+enum NewMark { element_start, element_end };
 constexpr cfglib_var_t tagged_kind[] = {CPVT_UNKNOWN, CPVT_UNKNOWN, CPVT_INT,    CPVT_STRING, CPVT_LIST,
                                         CPVT_KVLIST,  CPVT_BINARY,  CPVT_STRUCT, CPVT_UNKNOWN};
 
@@ -402,10 +408,9 @@ bool cfg_new_packer::unpack_format(const char* text) {
     return true;
 }
 
-bool cfg_new_packer::pack_format(cfg_pack_stream& stream) const {
+void cfg_new_packer::pack_format(cfg_pack_stream& stream) const {
     for (const unsigned id : format_)
         stream << separators_[element_start] << long{static_cast<int>(id)} << separators_[element_end];
-    return true;
 }
 
 // ---- Passwords

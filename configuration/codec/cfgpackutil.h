@@ -13,12 +13,13 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "foundation/text/aes.h"
 
 enum cfglib_var_t : int {
-    CPVT_UNKNOWN = 0,  // for a reader: find out; from a reader: absent, or the end of the container
+    CPVT_UNKNOWN = 0,  // to a reader: find out; from it: absent, or the end of the container
     CPVT_STRING,
     CPVT_INT,
     CPVT_LONG,
@@ -235,7 +236,7 @@ public:
     void reset_format();
     void add_format_value(unsigned id);
     bool unpack_format(const char* text);  // replaces them; no text: none
-    bool pack_format(cfg_pack_stream& stream) const;
+    void pack_format(cfg_pack_stream& stream) const;
     const std::vector<unsigned>& format() const { return format_; }
 
 private:
