@@ -37,3 +37,9 @@ PORT_STATE HandshakePort::GetState() const {
     return state == PORT_STATE_CONNECTED && handshake_ == Handshake::as_client ? PORT_STATE_CONNECTING
                                                                                : state;
 }
+
+// That the handshake's own output has left is nobody's business above.
+int HandshakePort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    const bool own = running() && (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER);
+    return own ? int{CONN_SUCCESS} : ConnPort::HandleEvent(event, data, size, address);
+}

@@ -71,7 +71,7 @@ int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const 
         end_handshake(false);
         if (blocking_) return CONN_SUCCESS;  // whoever waits gets the result
     }
-    return ConnPort::HandleEvent(event, data, size, address);
+    return HandshakePort::HandleEvent(event, data, size, address);
 }
 
 int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {

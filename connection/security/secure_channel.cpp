@@ -148,7 +148,7 @@ int ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, con
             return CONN_SUCCESS;
         }
     }
-    return ConnPort::HandleEvent(event, data, size, address);
+    return HandshakePort::HandleEvent(event, data, size, address);
 }
 
 std::unique_ptr<ConnPort> ConnSecureChannel::Clone() const {

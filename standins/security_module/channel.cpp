@@ -110,10 +110,11 @@ int Channel::write_produced() {
 }
 
 int Channel::fail(int ssl_error) {
-    const std::string reason = take_openssl_error();
-    const long distrust = SSL_get_verify_result(ssl_.get());
-    const char* text = distrust == X509_V_OK ? reason.c_str() : X509_verify_cert_error_string(distrust);
-    log_failure("Security module: %d failed: %s\n", port_, text);
+    const bool disbelieved = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;
+    const long distrust = disbelieved ? SSL_get_verify_result(ssl_.get()) : X509_V_OK;
+    const std::string text = disbelieved ? X509_verify_cert_error_string(distrust) : take_openssl_error();
+    ERR_clear_error();
+    log_failure("Security module: %d failed: %s\n", port_, text.c_str());
     state_ = failed;
     write_produced();  // the alert
 
@@ -121,7 +122,7 @@ int Channel::fail(int ssl_error) {
     SCHANNEL_ERROR_INFO info = {};
     info.err = static_cast<int>(distrust);
     info.err2 = ssl_error;
-    info.errstr = text;
+    info.errstr = text.c_str();
     if (remote.get()) {
         info.subject = remote.get()->subject;
         info.issuer = remote.get()->issuer;

@@ -1,0 +1,199 @@
+// The framings as peers see them that know nothing of the library.
+#include <gmock/gmock.h>
+
+#include "connection/testing/application.h"
+#include "foundation/bytes.h"
+#include "foundation/lists/xkvlist.h"
+
+using namespace std::string_literals;
+using std::string;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+namespace {
+
+string number(size_t value) {
+    string bytes(4, 0);
+    ByteWriter(bytes.data(), 4).u32(static_cast<uint32_t>(value));
+    return bytes;
+}
+string packet(const string& body) {
+    return number(body.size()) + body;
+}
+
+class Protocols : public testing::Test, protected Application {
+protected:
+    void SetUp() override { ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS); }
+    void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
+
+    // What the peer gets, once it is so much.
+    string await(const Peer& peer, size_t size) {
+        string got;
+        EXPECT_TRUE(poll_until([&] {
+            got += peer.read_text();
+            return got.size() >= size;
+        })) << "got "
+            << got.size();
+        return got;
+    }
+    void await_failure(int code) {
+        EXPECT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
+        EXPECT_EQ(heard[accepted].failure.perr, code);
+    }
+    std::vector<string>& messages() { return heard[accepted].messages; }
+};
+
+// Reads properties while it lives.
+class Properties {
+public:
+    explicit Properties(const char* text) : list_(XKVListCreate()) { conn_cfg_parse_properties(text, list_); }
+    ~Properties() { XKVListFree(list_); }
+    operator XKVList*() const { return list_; }
+
+private:
+    XKVList* list_;
+};
+
+}  // namespace
+
+TEST_F(Protocols, SimpleFramesWhatIsWritten) {
+    const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
+    const string largest(16380, 'l'), larger(16381, 'L');
+    for (const string* message : {&largest, &larger})
+        ASSERT_EQ(ConnWrite(accepted, message->data(), message->size(), nullptr), CONN_SUCCESS);
+    const string expected = packet(largest) + packet("$PACKET EXTENSION V1.00$" + number(16381)) +
+                            packet(larger.substr(1)) + packet("L");
+    EXPECT_EQ(await(*peer, expected.size()), expected);
+
+    peer->write(expected + packet("end"));
+    ASSERT_TRUE(poll_until([&] { return messages().size() == 3; }));
+    EXPECT_THAT(messages(), ElementsAre(largest, larger, "end"));
+}
+
+TEST_F(Protocols, WhatCameBeforeNonsenseStillArrives) {
+    const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
+    peer->write(packet("good") + "GET / HTTP/1.0");
+    await_failure(CONN_ERROR_PROTOCOL);
+    EXPECT_THAT(messages(), ElementsAre("good"));
+}
+
+TEST_F(Protocols, SetupFindsOutWhatTheClientSpeaks) {
+    for (const auto& [first, reply] :
+         {std::pair("pHello"s, commonlib_get_version_info() + "\naddp\n-\n?\n\n"s),
+          std::pair("pstat"s, ""s)}) {
+        const auto peer = peer_of_server(CONN_PROTO_SETUP);
+        peer->write(first);
+        EXPECT_EQ(await(*peer, reply.size()), reply);
+    }
+    for (const string& first : {"p1xx"s, "GET "s}) {
+        const auto peer = peer_of_server(CONN_PROTO_SETUP);
+        peer->write(first);
+        await_failure(CONN_ERROR_PROTOCOL);
+    }
+    const auto peer = peer_of_server(CONN_PROTO_SETUP);
+    for (char byte : packet("one")) peer->write({byte});
+    peer->write(packet("two") + "p2P\0\0\7"s);
+    EXPECT_EQ(await(*peer, 6), "p2p\0\0\7"s);
+    EXPECT_THAT(messages(), ElementsAre("one", "two"));
+    ConnWrite(accepted, "framed", 6, nullptr);
+    EXPECT_EQ(await(*peer, 10), packet("framed"));
+}
+
+TEST_F(Protocols, AddpGivesUpAPeerThatFellSilent) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x64"s);  // a period of 100 milliseconds
+    const string answers = await(*peer, 12);
+    EXPECT_THAT(answers, StartsWith("p2i"));
+    EXPECT_EQ(answers.substr(6), "p2P\0\0\1"s);
+    peer->write("p2p\0\0\1"s);
+    EXPECT_EQ(await(*peer, 6), "p2P\0\0\2"s);
+    await_failure(CONN_ERROR_TIMEOUT);
+}
+
+TEST_F(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
+    const auto listener = Peer::listening();
+    const Properties wishes("protocol=addp;addp-timeout=5;addp-remote-timeout=2.5;addp-trace=remote");
+    properties = wishes;
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(listener->port(), CONN_ASYNC, &client, CONN_PROTO_ADDP), CONN_SUCCESS);
+    const auto peer = listener->accepted();
+    EXPECT_EQ(await(*peer, 6), "p2I\x80\x09\xc4"s);  // 2500 milliseconds, traced
+
+    const int fd = static_cast<int>(reinterpret_cast<intptr_t>(client));
+    const Properties later("protocol=addp;addp-timeout=3601;addp-trace=Both");  // both are refused
+    EXPECT_EQ(conn_protocol_reconfig(fd, later), 0);
+    EXPECT_EQ(await(*peer, 6), "p2R\0\x13\x88"s);  // the 5 seconds that stay
+    EXPECT_EQ(addp_xoff(fd, 7200), 0);
+    EXPECT_EQ(await(*peer, 6), "p2X\0\x0e\x10"s);
+    EXPECT_EQ(addp_xoff(fd, 0), -1);
+    EXPECT_EQ(addp_xon(fd), 0);
+    EXPECT_EQ(await(*peer, 6), "p2X\0\0\0"s);
+}
+
+TEST_F(Protocols, AddpKeepsQuietWhenAskedTo) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x32p2X\0\0\1"s);
+    await(*peer, 6);
+    const int64_t asked = g_clock64();
+    EXPECT_EQ(await(*peer, 6), "p2P\0\0\1"s);
+    EXPECT_GE(g_clock64() - asked, 900);
+}
+
+// Lines of text, answered in capitals, as an application might frame them.
+TEST_F(Protocols, AnApplicationsOwnTableFramesToo) {
+    static int living;
+    living = 0;
+    static unsigned char encoded[64];
+    protocol lines = {};
+    lines.proto_init = [](connection*) { return ++living, 0; };
+    lines.proto_dispose = [](connection*) { return --living; };
+    lines.proto_packet_length = [](connection*, unsigned char* data, int size) {
+        const unsigned char* end = std::find(data, data + size, '\n');
+        return *data == '!' ? -1 : end == data + size ? 0 : static_cast<int>(end - data) + 1;
+    };
+    lines.proto_process_input = [](connection*, unsigned char* data, int size, unsigned char** out,
+                                   int* out_size) {
+        *out = data;
+        *out_size = size - 1;
+        return 0;
+    };
+    lines.proto_process_output = [](connection*, unsigned char* data, int size, unsigned char** out,
+                                    int* out_size) {
+        *std::copy_n(data, size, encoded) = '\n';
+        *out = encoded;
+        *out_size = size + 1;
+        return 0;
+    };
+
+    CONN_CREATE how = info(0, CONN_PROTO_EXT);
+    how.proto = &lines;
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    const auto peer = Peer::connected(port);
+    peer->write("one\ntwo\nthr");
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].input == "onetwo"; }));
+    EXPECT_EQ(living, 2);  // the server's, and the connection's
+    peer->write("ee\n");
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].input == "onetwothree"; }));
+    ConnWrite(accepted, "answer", 6, nullptr);
+    EXPECT_EQ(await(*peer, 7), "answer\n");
+    peer->write("!\n");
+    await_failure(CONN_ERROR_PROTOCOL);
+    ConnClose(accepted, 0);
+    ConnClose(server, 0);
+    EXPECT_EQ(living, 0);
+}
+
+TEST_F(Protocols, HaveNames) {
+    EXPECT_EQ(conn_get_protocol_by_name("STREAM"), &conn_tcp_protocol);
+    EXPECT_EQ(conn_get_protocol_by_name(nullptr), &conn_simple_protocol);
+    EXPECT_EQ(conn_get_protocol_by_name("setup"), nullptr);
+    EXPECT_EQ(conn_get_proto_by_name("ADDP"), CONN_PROTO_ADDP);
+    EXPECT_EQ(conn_is_default_protocol("ADDP"), 0);
+    protocol own = {};
+    EXPECT_EQ(conn_get_proto_by_ref(&own), CONN_PROTO_EXT);
+    EXPECT_STREQ(ConnGetProtocolNameDebug(12), "invalid");
+}

@@ -1,0 +1,101 @@
+// Connections through a SOCKS 5 proxy: one that the test plays, and microsocks.
+#include <gmock/gmock.h>
+
+#include "connection/testing/application.h"
+#include "connection/testing/program.h"
+
+using namespace std::string_literals;
+using std::string;
+using testing::ElementsAre;
+
+namespace {
+
+class SocksProxy : public testing::Test, protected Application {
+protected:
+    void SetUp() override {
+        const string proxy = "address=127.0.0.1;port=" + std::to_string(proxy_->port());
+        setenv("VTRX_CONN_USE_PROXY", proxy.c_str(), 1);
+        ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+    }
+    void TearDown() override {
+        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        unsetenv("VTRX_CONN_USE_PROXY");
+    }
+    string await(const Peer& peer, size_t size) {
+        string got;
+        EXPECT_TRUE(poll_until([&] { return (got += peer.read_text()).size() >= size; }));
+        return got;
+    }
+
+    std::unique_ptr<Peer> proxy_ = Peer::listening();
+};
+
+const string connect_request = "\5\1\0\1\x7f\0\0\1\0\x50"s;  // 127.0.0.1, port 80
+
+}  // namespace
+
+TEST_F(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(80, CONN_ASYNC, &client), CONN_SUCCESS);
+    const auto peer = proxy_->accepted();
+    EXPECT_EQ(await(*peer, 3), "\5\1\0"s);
+    peer->write("\5"s);
+    poll_until([] { return false; }, 20);
+    peer->write("\0"s);
+    EXPECT_EQ(await(*peer, 10), connect_request);
+    EXPECT_EQ(ConnWrite(client, "early", 5, nullptr), CONN_ERROR_STATE);
+    EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED));
+
+    peer->write("\5\0\0\3\4name\0\x50the target speaks at once"s);
+    ASSERT_TRUE(poll_until([&] { return !heard[client].input.empty(); }));
+    EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_CONNECTED, CONN_EVENT_INPUT));
+    EXPECT_EQ(heard[client].input, "the target speaks at once");
+    EXPECT_EQ(ConnWrite(client, "answer", 6, nullptr), CONN_SUCCESS);
+    EXPECT_EQ(await(*peer, 6), "answer");
+}
+
+TEST_F(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
+    const struct {
+        string answers;
+        int failure;
+    } cases[] = {{"\5\xff"s, CONN_ERROR_PROXY}, {"\5\0\5\5"s, CONN_ERROR_PROXY}, {"\5"s, CONN_ERROR_TIMEOUT}};
+    for (const auto& c : cases) {
+        CONN_HANDLE* client;
+        ASSERT_EQ(connect(80, CONN_ASYNC | conn_connect_timeout(200), &client), CONN_SUCCESS);
+        const auto peer = proxy_->accepted();
+        peer->write(c.answers);
+        ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
+        EXPECT_EQ(heard[client].failure.perr, c.failure);
+        ConnClose(client, 0);
+        heard.clear();
+    }
+}
+
+TEST_F(SocksProxy, MicrosocksReachesTheTarget) {
+    const int port = proxy_->port();
+    proxy_->leave();
+    Program microsocks("microsocks -i 127.0.0.1 -p " + std::to_string(port));
+    const auto listens = [&] {
+        const Peer trial(socket(AF_INET, SOCK_STREAM, 0));
+        const sockaddr_in at = Peer::address(port);
+        return ::connect(trial.fd(), reinterpret_cast<const sockaddr*>(&at), sizeof at) == 0;
+    };
+    ASSERT_TRUE(poll_until(listens)) << microsocks.said();
+
+    const auto target = Peer::listening();
+    for (const int flags : {0, CONN_ASYNC}) {
+        CONN_HANDLE* client;
+        ASSERT_EQ(connect(target->port(), flags, &client), CONN_SUCCESS);
+        ASSERT_TRUE(poll_until([&] { return flags == 0 || heard[client].events.size() == 2; }));
+        const auto peer = target->accepted();
+        peer->write("greeting");
+        ASSERT_TRUE(poll_until([&] { return heard[client].input == "greeting"; }));
+        EXPECT_EQ(ConnWrite(client, "answer", 6, nullptr), CONN_SUCCESS);
+        EXPECT_EQ(await(*peer, 6), "answer");
+        ConnClose(client, 0);
+        heard.clear();
+    }
+    CONN_HANDLE* client;
+    const int nobody = Peer::listening()->port();
+    EXPECT_EQ(connect(nobody, 0, &client), CONN_ERROR_CONNECT);
+}

@@ -1,0 +1,216 @@
+// TLS connections of the library, with the openssl program at the other end.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "connection/testing/application.h"
+#include "connection/testing/program.h"
+#include "foundation/lists/xkvlist.h"
+
+using std::string;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace {
+
+// An authority with certificates for a server, a client and a revoked server, and another authority.
+constexpr const char* make_certificates = R"(
+certificate() { openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 \
+                        -keyout $1.key -out $1.pem -subj /CN=$1 "${@:2}"; }
+for authority in ca other; do certificate $authority; done
+for owner in server client revoked; do
+    certificate $owner -CA ca.pem -CAkey ca.key -addext subjectAltName=DNS:localhost,IP:127.0.0.1
+done
+touch index.txt
+echo 01 > crlnumber
+printf '[ca]\ndefault_ca = it\n[it]\ndatabase = index.txt\ncrlnumber = crlnumber\ndefault_md = sha256\n' > ca.cnf
+authority="openssl ca -config ca.cnf -cert ca.pem -keyfile ca.key"
+$authority -revoke revoked.pem
+$authority -gencrl -crldays 2 -out crl.pem
+)";
+
+class Tls : public testing::Test, protected Application {
+protected:
+    static void SetUpTestSuite() {
+        char name[] = "/tmp/tls_test.XXXXXX";
+        ASSERT_TRUE(mkdtemp(name));
+        std::filesystem::current_path(name);
+        std::ofstream("certificates.sh") << make_certificates;
+        ASSERT_EQ(system("bash -e certificates.sh >certificates.log 2>&1"), 0);
+    }
+    static void TearDownTestSuite() {
+        const auto folder = std::filesystem::current_path();
+        std::filesystem::current_path("/");
+        std::filesystem::remove_all(folder);
+    }
+    void SetUp() override { ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS); }
+    void TearDown() override {
+        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        XKVListFree(properties);
+    }
+
+    // What the next connection or server is told of its transport.
+    void use(const string& transport) {
+        XKVListFree(properties);
+        properties = XKVListCreate();
+        conn_cfg_parse_properties(transport.c_str(), XKVListCreateList(properties, "transport"));
+    }
+    int port_of(Program& server) {
+        EXPECT_TRUE(poll_until([&] { return server.said("ACCEPT"); })) << server.said();
+        return atoi(server.said().substr(server.said().rfind(':') + 1).c_str());
+    }
+};
+
+constexpr const char* old_versions = " -cipher DEFAULT@SECLEVEL=0";
+
+}  // namespace
+
+TEST_F(Tls, ClientsSpeakWithServersThatTheyBelieve) {
+    const string server = "-cert server.pem -key server.key ",
+                 revoked = "-cert revoked.pem -key revoked.key ";
+    const string check = ";tls-target-name-check=host",
+                 identity = "certificate=client.pem;certificate-key=client.key";
+    const struct {
+        string server;
+        string transport;
+        const char* host;
+        bool agree;
+    } cases[] = {
+        {server, "", "localhost", true},
+        {server + "-tls1_3", "sec-protocol=SSLv23", "localhost", true},
+        {server + "-tls1_3", "sec-protocol=TLSv12", "localhost", false},
+        {server + "-tls1_2", "sec-protocol=tlsv12;cipher-list=ECDHE-ECDSA-AES256-GCM-SHA384", "localhost",
+         true},
+        {server + "-tls1_1" + old_versions, "", "localhost", false},
+        {server + "-tls1_1" + old_versions, "sec-protocol=TLSv11", "localhost", true},
+        {server + "-tls1" + old_versions, "sec-protocol=TLSv1", "localhost", true},
+        {server, "trusted-ca=ca.pem", "localhost", true},
+        {server, "trusted-ca=other.pem", "localhost", false},
+        {server, "trusted-ca=ca.pem" + check, "localhost", true},
+        {server, "trusted-ca=ca.pem" + check, "127.0.0.1", true},
+        {server, "trusted-ca=ca.pem" + check, "127.0.0.2", false},
+        {server, "tls-target-name-check=host", "localhost", false},
+        {server, "trusted-ca=ca.pem;crl=crl.pem", "localhost", true},
+        {revoked, "trusted-ca=ca.pem", "localhost", true},
+        {revoked, "trusted-ca=ca.pem;crl=crl.pem", "localhost", false},
+        {server + "-Verify 1 -verify_return_error -CAfile ca.pem", identity, "localhost", true},
+        {server + "-Verify 1 -verify_return_error -CAfile ca.pem", "", "localhost", false},
+    };
+    react = [](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_CONNECTED) ConnWrite(event.handle, "hello\n", 6, nullptr);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.server + " and " + c.transport + " to " + c.host);
+        Program peer("openssl s_server -4 -accept 0 -rev " + c.server);
+        const int port = port_of(peer);
+        use("tls=1;" + c.transport);
+        CONN_HANDLE* client;
+        ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_TCP, c.host), CONN_SUCCESS);
+        EXPECT_TRUE(poll_until([&] { return !heard[client].input.empty() || heard[client].failure.perr; }))
+            << peer.said();
+        EXPECT_EQ(heard[client].input, c.agree ? "olleh\n" : "");
+        EXPECT_EQ(heard[client].failure.perr, c.agree ? 0 : CONN_ERROR_SECURITY);
+        ConnClose(client, 0);
+        heard.clear();
+    }
+}
+
+TEST_F(Tls, WhatCannotBeMetFailsAtOnce) {
+    for (const char* wish : {"sec-protocol=SSLv3", "cipher-list=HIGH:NONESUCH", "certificate=missing.pem",
+                             "trusted-ca=missing.pem", "certificate=server.pem;certificate-key=client.key"}) {
+        use(string("tls=1;") + wish);
+        CONN_HANDLE* client;
+        EXPECT_EQ(connect(1, CONN_ASYNC, &client), CONN_ERROR_SECURITY) << wish;
+    }
+}
+
+TEST_F(Tls, ABlockingConnectWaitsForTheHandshake) {
+    Program peer("openssl s_server -4 -accept 0 -rev -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    for (const char* authority : {"ca.pem", "other.pem"}) {
+        use("tls=1;trusted-ca=" + string(authority));
+        CONN_HANDLE* client;
+        const bool believed = authority == string("ca.pem");
+        EXPECT_EQ(connect(port, 0, &client), believed ? CONN_SUCCESS : CONN_ERROR_CONNECT);
+        if (!believed) continue;
+        ConnWrite(client, "hello\n", 6, nullptr);
+        EXPECT_TRUE(poll_until([&] { return heard[client].input == "olleh\n"; }));
+        ConnClose(client, 0);
+    }
+}
+
+TEST_F(Tls, ServersSpeakWithClientsThatTheyBelieve) {
+    const string identity = "-cert client.pem -key client.key ", stranger = "-cert other.pem -key other.key ";
+    const struct {
+        string transport;
+        string client;
+        bool agree;
+    } cases[] = {
+        {"", "-tls1_2", true},
+        {"", "-tls1_3", true},
+        {"", "-tls1_1" + string(old_versions), false},
+        {"sec-protocol=TLSv11", "-tls1_1" + string(old_versions), true},
+        {"trusted-ca=ca.pem", "", true},
+        {"trusted-ca=ca.pem", identity, true},
+        {"trusted-ca=ca.pem", stranger, false},
+        {"trusted-ca=ca.pem;client-auth=0", stranger, true},
+        {"trusted-ca=ca.pem;tls-mutual=1", identity, true},
+        {"trusted-ca=ca.pem;tls-mutual=1", "", false},
+    };
+    react = [](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_INPUT)
+            ConnWrite(event.handle, event.data, static_cast<unsigned long>(event.size), nullptr);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.transport + " and " + c.client);
+        use("tls=1;certificate=server.pem;certificate-key=server.key;" + c.transport);
+        accepted = nullptr;
+        const int port = serve();
+        Program peer("openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(port) + " " + c.client,
+                     "hello\n");
+        EXPECT_TRUE(poll_until([&] { return peer.said("hello") || peer.ended(); }));
+        EXPECT_EQ(peer.said("hello"), c.agree) << peer.said();
+        EXPECT_EQ(accepted != nullptr, c.agree);
+        for (const auto& [handle, of] : heard) EXPECT_THAT(of.events, Not(Contains(CONN_EVENT_EXCEPTION)));
+        ConnClose(server, 0);
+        if (accepted) ConnClose(accepted, 0);
+        heard.clear();
+    }
+    use("tls=1");  // a server without a certificate
+    const CONN_CREATE how = info();
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_ERROR_LISTEN);
+}
+
+TEST_F(Tls, AnOpenConnectionIsUpgraded) {
+    const int port = serve(CONN_PROTO_SIMPLE);
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
+    use("certificate=server.pem;certificate-key=server.key");
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_REQUEST && event.handle == client) {
+            use("trusted-ca=ca.pem;tls-target-name-check=host");
+            EXPECT_EQ(ConnUpgradeSecurity(client, properties, 0, "protected", 9), CONN_SUCCESS);
+        }
+    };
+    EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, "go", 2), CONN_SUCCESS);
+    EXPECT_EQ(ConnWrite(accepted, "too early", 9, nullptr), CONN_ERROR_STATE);
+    ASSERT_TRUE(poll_until([&] { return !heard[accepted].messages.empty(); }));
+    EXPECT_THAT(heard[client].messages, ElementsAre("go"));
+    EXPECT_THAT(heard[accepted].messages, ElementsAre("protected"));
+    for (CONN_HANDLE* end : {client, accepted})
+        EXPECT_THAT(heard[end].events, Contains(CONN_EVENT_SECURITY_UPGRADED));
+    EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_INIT);
+}
+
+TEST_F(Tls, ClearTextIsNotTakenForProtected) {
+    const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
+    peer->write(string("\0\0\0", 3));  // the start of a message
+    poll_until([] { return false; }, 50);
+    use("certificate=server.pem;certificate-key=server.key");
+    EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_STATE);
+}
