@@ -5,6 +5,8 @@
 #include <cstring>
 #include <ctime>
 
+#include "foundation/version.h"
+
 _TQVMessage* qvAllocMessage() {
     auto* form = static_cast<_TQVMessage*>(std::calloc(1, sizeof(_TQVMessage)));
     if (!form) return nullptr;
@@ -47,6 +49,7 @@ int msg2QVMessage(const message* msg, _TQVMessage* form) {
     form->msgGUID.Data1 = static_cast<uint32_t>(number(msg, 0));
     form->msgGUID.Data2 = static_cast<uint16_t>(number(msg, 1));
     form->msgGUID.Data3 = static_cast<uint16_t>(number(msg, 2));
+    std::memset(form->msgGUID.Data4, 0, sizeof form->msgGUID.Data4);
     int length = 0;
     const unsigned char* guid_end = msg_get_binary_attrib_value(msg, QVATTR_GUID_END, &length);
     if (guid_end && length == sizeof form->msgGUID.Data4) std::memcpy(form->msgGUID.Data4, guid_end, length);
@@ -101,11 +104,26 @@ int QVMessage2msg(const _TQVMessage* form, message* msg) {
     return 0;
 }
 
+std::string pack_hub_message(const _TQVMessage* form) {
+    const MessageOwner msg(msg_create(form ? static_cast<unsigned>(form->msgType) : 0));
+    if (QVMessage2msg(form, msg.get()) != 0) return {};
+    std::string packed(static_cast<size_t>(msg_get_packed_size(msg.get())), '\0');
+    packed.resize(static_cast<size_t>(msg_pack(msg.get(), packed.data(), static_cast<int>(packed.size()))));
+    return packed;
+}
+
+QVMessageOwner unpack_hub_message(const void* data, size_t size) {
+    const MessageOwner msg(msg_unpack0(data, size));
+    QVMessageOwner form(qvAllocMessage());
+    if (msg2QVMessage(msg.get(), form.get()) != 0) form.reset();
+    return form;
+}
+
 int qvGetProtocolVersion(const _TQVMessage* form) {
     const bool tells = form && form->msgType == QVMSG_REGISTERED && form->msgKey.iFlags & QVKEY_INT;
     return tells ? form->msgKey.iKeyValue : 0;
 }
 
 const char* gmessagelib_get_version_info() {
-    return "8.5.100.01";
+    return system_version;
 }

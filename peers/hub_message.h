@@ -2,6 +2,10 @@
 // to and from the binary attribute message that travels.
 #pragma once
 
+#include <cstddef>
+#include <memory>
+#include <string>
+
 #include "foundation/lists/kvlist.h"
 #include "foundation/messages/message.h"
 #include "foundation/text/uuid.h"
@@ -74,10 +78,18 @@ struct _TQVMessage {
 
 _TQVMessage* qvAllocMessage();  // a new GUID, normal priority, the present time; nothing without memory
 void qvFreeMessage(_TQVMessage* form);
+struct QVMessageDeleter {
+    void operator()(_TQVMessage* form) const { qvFreeMessage(form); }
+};
+using QVMessageOwner = std::unique_ptr<_TQVMessage, QVMessageDeleter>;
 
 // 0, or -1 without an argument or when attribute 10, 11 or 17 has the wrong type. Absent numbers read as 0.
 int msg2QVMessage(const message* msg, _TQVMessage* form);
 int QVMessage2msg(const _TQVMessage* form, message* msg);
+
+// The same with the bytes of a packet. Empty or nothing when it fails.
+std::string pack_hub_message(const _TQVMessage* form);
+QVMessageOwner unpack_hub_message(const void* data, size_t size);
 
 int qvGetProtocolVersion(const _TQVMessage* form);  // that a 102 tells; 0 when it doesn't
 

@@ -1,0 +1,262 @@
+#include "peers/hub_client.h"
+
+#include <string>
+
+#include "foundation/lists/xkvlist.h"
+#include "peers/cluster.h"
+#include "peers/peer_connection.h"
+#include "peers/startup.h"
+
+namespace {
+
+constexpr int connect_time = 5000;  // milliseconds
+constexpr int answer_time = 2000;
+
+// Registers with the hub as soon as it is connected, and makes forms of what arrives.
+class HubConnection : public PeerConnection {
+public:
+    // `id` comes back from the connection library beside this object.
+    int open(const CONN_ADDRESS& address, uint64_t id = 0);
+    int send(const _TQVMessage* form);
+    bool was_reached() const { return stage_ != Stage::Opening; }
+    bool is_registered() const { return is_connected() && stage_ == Stage::Registered; }
+
+protected:
+    virtual void registered() {}
+    virtual void heard(_TQVMessage* form) = 0;
+
+private:
+    void connected() final;
+    void received(const void* data, size_t size) final;
+
+    enum class Stage { Opening, Reached, Registered } stage_ = Stage::Opening;
+};
+
+int HubConnection::open(const CONN_ADDRESS& address, uint64_t id) {
+    static constexpr int keep_alive = 10;  // seconds
+    stage_ = Stage::Opening;
+    const XKVListOwner properties(XKVListCreate());
+    XKVListAddString(properties.get(), "protocol", "addp");
+    XKVListAddInt(properties.get(), "addp-timeout", keep_alive);
+    CONN_CREATE how{};
+    how.protoid = CONN_PROTO_ADDP;
+    how.proto_params = properties.get();
+    how.arg = id;
+    return PeerConnection::open(address, how);
+}
+
+int HubConnection::send(const _TQVMessage* form) {
+    const std::string packed = pack_hub_message(form);
+    return !packed.empty() && PeerConnection::send(packed.data(), packed.size()) ? 0 : -1;
+}
+
+void HubConnection::connected() {
+    stage_ = Stage::Reached;
+    const QVMessageOwner form(qvAllocMessage());
+    form->msgType = QVMSG_REGISTER;
+    send(form.get());
+}
+
+// The first confirmation answers this client: before it, nobody else's messages come.
+void HubConnection::received(const void* data, size_t size) {
+    const QVMessageOwner form = unpack_hub_message(data, size);
+    if (!form) return;
+    form->hqvServer = handle();
+    if (form->msgType == QVMSG_REGISTERED && stage_ != Stage::Registered) {
+        stage_ = Stage::Registered;
+        registered();
+    }
+    heard(form.get());
+}
+
+// ---- a connection with a handle ---------------------------------------------------------------------------
+
+// The handle is the connection library's, which keeps the object that belongs to it.
+class Client final : public HubConnection {
+public:
+    explicit Client(qvMessageCallback callback) : callback_(callback) {}
+
+    static constexpr unsigned long id = 0x5156;  // tells these from other connections
+    static Client* find(int handle) {
+        auto* const connection = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(handle));
+        void* found = nullptr;
+        if (ConnQueryConnection(connection, id, &found) >= CONN_ERROR_INIT) return nullptr;
+        ConnReleaseConnection(connection);
+        return static_cast<Client*>(static_cast<PeerConnection*>(found));
+    }
+
+private:
+    void heard(_TQVMessage* form) override {
+        if (callback_) callback_(form);
+    }
+    void lost(const char*) override {}
+
+    qvMessageCallback callback_;
+};
+
+}  // namespace
+
+int qvOpenServer(const char* host, int port, qvMessageCallback callback, TQVOpenMode mode) {
+    CONN_ADDRESS name, address;
+    if (ConnInitHostPortAddress(&name, host, port) >= CONN_ERROR_INIT) return -1;
+    const bool waits = mode == QV_OPENMODE_SYNC;
+    if (waits && ConnAddressGetSockAddr(&name, &address) >= CONN_ERROR_INIT) return -1;
+    auto client = std::make_unique<Client>(callback);
+    if (client->open(waits ? address : name, Client::id) != 0) return -1;
+    const int handle = client.release()->handle();
+    if (!waits) return handle;
+
+    // The callback may close the connection meanwhile, so each step looks for it again.
+    const auto is = [handle](bool (*state)(const Client&)) {
+        const Client* open = Client::find(handle);
+        return open && state(*open);
+    };
+    PeerConnection::serve(handle, connect_time,
+                          [&] { return is([](auto& c) { return c.is_connecting(); }); });
+    if (!is([](auto& c) { return c.was_reached(); })) {
+        qvCloseServer(handle);
+        return -1;
+    }
+    PeerConnection::serve(handle, answer_time,
+                          [&] { return is([](auto& c) { return c.is_connected() && !c.is_registered(); }); });
+    return is([](auto&) { return true; }) ? handle : -1;
+}
+
+int qvSendMessage(int handle, const _TQVMessage* form) {
+    Client* client = Client::find(handle);
+    return client ? client->send(form) : -1;
+}
+
+int qvCloseServer(int handle) {
+    Client* client = Client::find(handle);
+    if (!client) return -1;
+    client->close_when_sent();
+    delete client;
+    return 0;
+}
+
+// ---- the pair ---------------------------------------------------------------------------------------------
+
+class QVServerPair::Cluster final : public CGCluster {
+public:
+    Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time);
+    ~Cluster() override {
+        if (retry_) ConnDeleteTimer(&retry_);
+    }
+
+    HubConnection* registered_member() const;
+
+private:
+    class Member;
+    void add_member(const TKVList* server, unsigned long id, TGServerRole role, unsigned long other);
+    void tried(int result);  // below 0: no member is left to try, for now
+    static int retry(CONN_EVENT* event);
+
+    CGClusterPolicy policy_;
+    TQVBaseConsumer* consumer_;  // not owned
+    int retry_time_;
+    CONN_HTIMER* retry_ = nullptr;  // runs while no member is reachable
+};
+
+class QVServerPair::Cluster::Member final : public CGClusterServer, public HubConnection {
+public:
+    Member(const TGClusterServerDef& def, const char* name, Cluster& cluster)
+        : CGClusterServer(def), name_(name), cluster_(cluster) {}
+
+    int connect(TGConnectionMode) override {
+        set_conn_state(GSTL_CONNSTATE_PENDING);
+        CONN_ADDRESS address;
+        int result = ConnInitHostPortAddress(&address, get_host(), get_port());
+        if (result < CONN_ERROR_INIT) result = open(address);
+        if (result == 0) {
+            set_socket(handle());
+            return 0;
+        }
+        set_socket(-static_cast<long>(get_dbid()));  // which no connection has
+        return failed(ConnGetErrorName(result));
+    }
+    int disconnect() override {
+        set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
+        close();
+        return 0;
+    }
+    int handle_connection_confirmation() override {
+        set_conn_state(GSTL_CONNSTATE_CONNECTED);
+        return 0;
+    }
+    int handle_exception() override { return disconnect(); }
+
+private:
+    void registered() override {
+        logprintfL("Connected to hub '%s' at host '%s', port %d\n", name_.c_str(), get_host(), get_port());
+        cluster_.handle_connection_confirmation(get_socket());
+    }
+    void heard(_TQVMessage* form) override {
+        if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
+    }
+    void lost(const char* reason) override { cluster_.tried(failed(reason)); }
+    int failed(const char* reason) {
+        logprintfL("%s hub '%s' at host '%s', port %d: %s\n",
+                   get_conn_state() == GSTL_CONNSTATE_CONNECTED ? "Lost" : "Cannot connect to", name_.c_str(),
+                   get_host(), get_port(), reason);
+        return cluster_.handle_exception(get_socket());
+    }
+
+    const std::string name_;
+    Cluster& cluster_;
+};
+
+QVServerPair::Cluster::Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time)
+    : CGCluster(&policy_, GSTL_TYPE_PRIMARY_BACKUP, 0), consumer_(consumer), retry_time_(retry_time) {
+    add_member(TKVListGetListValue(servers, "primary"), 1, GSTL_ROLE_PRIMARY, 2);
+    add_member(TKVListGetListValue(servers, "backup"), 2, GSTL_ROLE_WARM, 1);
+    tried(connect(GC_CONN_ASYNC));
+}
+
+void QVServerPair::Cluster::add_member(const TKVList* server, unsigned long id, TGServerRole role,
+                                       unsigned long other) {
+    if (!server) return;
+    TGClusterServerDef def;
+    def.DBID = id;  // of this cluster only
+    def.set_host(TKVListGetStringValue(server, "host"));
+    def.Port = TKVListGetIntValue(server, "port");
+    def.Role = role;
+    def.BackupDBID = other;
+    const char* name = TKVListGetStringValue(server, "name");
+    add_server(std::make_unique<Member>(def, name ? name : "", *this));
+}
+
+void QVServerPair::Cluster::tried(int result) {
+    if (result >= 0 || retry_) return;
+    CONN_CREATE how{};
+    how.name = "hub retry";
+    how.cookie = this;
+    ConnCreateTimer(&how, retry, retry_time_, &retry_);
+}
+
+int QVServerPair::Cluster::retry(CONN_EVENT* event) {
+    auto* cluster = static_cast<Cluster*>(event->cookie);
+    cluster->retry_ = nullptr;
+    cluster->tried(cluster->connect(GC_CONN_ASYNC));
+    return 0;
+}
+
+HubConnection* QVServerPair::Cluster::registered_member() const {
+    return get_state() == GSTL_CSTATE_CONNECTED ? static_cast<Member*>(get_current_server()) : nullptr;
+}
+
+QVServerPair::QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time)
+    : cluster_(std::make_unique<Cluster>(servers, consumer, retry_time)) {}
+QVServerPair::~QVServerPair() = default;
+
+bool QVServerPair::is_registered() const {
+    return cluster_->registered_member() != nullptr;
+}
+int QVServerPair::send(const _TQVMessage* form) {
+    HubConnection* hub = cluster_->registered_member();
+    return hub ? hub->send(form) : -1;
+}
+size_t QVServerPair::unsent() const {
+    const HubConnection* hub = cluster_->registered_member();
+    return hub ? hub->unsent() : 0;
+}

@@ -1,0 +1,149 @@
+#include "peers/hub_client.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <vector>
+
+#include "foundation/text/print_hook.h"
+#include "peers/testing.h"
+
+namespace {
+
+std::vector<int> heard;  // the types of the forms that came
+int protocol_version;
+
+void hear(_TQVMessage* form) {
+    heard.push_back(form->msgType);
+    if (const int version = qvGetProtocolVersion(form)) protocol_version = version;
+}
+
+QVMessageOwner message_of_type(int type) {
+    QVMessageOwner form(qvAllocMessage());
+    form->msgType = type;
+    return form;
+}
+
+class HubClient : public testing::Test {
+protected:
+    HubClient() {
+        heard.clear();
+        comlib_set_print_func(nullptr, nullptr);
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+    }
+    ~HubClient() override { ConnCleanup(nullptr); }
+};
+
+TEST_F(HubClient, RegistersAndExchangesMessages) {
+    StandInHub hub;
+    auto admission = std::async([&] { return hub.admit(); });
+    const int handle = qvOpenServer("localhost", hub.port(), hear, QV_OPENMODE_SYNC);
+    ASSERT_NE(handle, -1);
+    EXPECT_TRUE(admission.get());
+    EXPECT_EQ(protocol_version, 0x10000);
+
+    hub.write(pack_hub_message(message_of_type(301).get()));
+    hub.write("no message at all");
+    hub.write(pack_hub_message(message_of_type(302).get()));
+    EXPECT_TRUE(poll_until([] { return heard.size() == 3; }));
+    EXPECT_EQ(heard, (std::vector{102, 301, 302}));
+
+    const QVMessageOwner last = message_of_type(303);
+    EXPECT_EQ(qvSendMessage(handle, last.get()), 0);
+    EXPECT_EQ(qvCloseServer(handle), 0);
+    EXPECT_EQ(qvSendMessage(handle, last.get()), -1);
+    EXPECT_EQ(qvCloseServer(handle), -1);
+    ConnPoll(CONN_POLL_ALL, 0, nullptr);
+    EXPECT_EQ(hub.read(), pack_hub_message(last.get())) << "a close delivers what was sent";
+}
+
+TEST_F(HubClient, TellsATakenPortFromAFreeOne) {
+    StandInHub backup;
+    auto refusal = std::async([&] {
+        backup.accept();
+        backup.drop();
+    });
+    const int handle = qvOpenServer("localhost", backup.port(), hear, QV_OPENMODE_SYNC);
+    EXPECT_NE(handle, -1);
+    EXPECT_EQ(qvCloseServer(handle), 0);
+    refusal.get();
+
+    int free_port;
+    {
+        StandInHub gone;
+        free_port = gone.port();
+    }
+    EXPECT_EQ(qvOpenServer("localhost", free_port, hear, QV_OPENMODE_SYNC), -1);
+    EXPECT_TRUE(heard.empty());
+}
+
+TEST_F(HubClient, ACallbackMayCloseItsConnection) {
+    StandInHub hub;
+    auto admission = std::async([&] {
+        hub.admit();
+        hub.write(pack_hub_message(message_of_type(301).get()));
+    });
+    const auto hang_up = [](_TQVMessage* form) {
+        hear(form);
+        qvCloseServer(static_cast<int>(form->hqvServer));
+    };
+    EXPECT_EQ(qvOpenServer("localhost", hub.port(), hang_up, QV_OPENMODE_SYNC), -1);
+    admission.get();
+    EXPECT_EQ(heard, std::vector{102});
+}
+
+class HubPair : public HubClient {
+protected:
+    struct Consumer : TQVBaseConsumer {
+        void OnMessage(_TQVMessage* form) override { hear(form); }
+    };
+    static KVListOwner servers(int primary, int backup) {
+        return KVListOwner(TKVListFromString(
+            ("(\"primary\"=(\"host\"=\"127.0.0.1\",\"port\"=" + std::to_string(primary) +
+             "),\"backup\"=(\"host\"=\"127.0.0.1\",\"port\"=" + std::to_string(backup) + "))")
+                .c_str()));
+    }
+    // Plays the hub until the pair is registered there.
+    static bool registers(QVServerPair& pair, StandInHub& hub) {
+        auto admission = std::async([&] { return hub.admit(); });
+        return poll_until([&] { return pair.is_registered(); }) && admission.get();
+    }
+    Consumer consumer;
+};
+
+TEST_F(HubPair, GoesToTheOtherHubAtOnceAndTriesBothAgainLater) {
+    auto first = std::make_unique<StandInHub>();
+    auto second = std::make_unique<StandInHub>();
+    const int first_port = first->port();
+    QVServerPair pair(servers(first_port, second->port()).get(), &consumer, 20);
+    const QVMessageOwner form = message_of_type(301);
+    EXPECT_EQ(pair.send(form.get()), -1) << "nobody is connected yet";
+    ASSERT_TRUE(registers(pair, *first));
+
+    first.reset();
+    ASSERT_TRUE(poll_until([&] { return !pair.is_registered(); }));
+    ASSERT_TRUE(registers(pair, *second));
+    EXPECT_EQ(pair.send(form.get()), 0);
+    EXPECT_GT(pair.unsent(), 0u);
+    EXPECT_TRUE(poll_until([&] { return pair.unsent() == 0; }));
+    EXPECT_EQ(second->read(), pack_hub_message(form.get()));
+
+    second.reset();
+    ASSERT_TRUE(poll_until([&] { return !pair.is_registered(); }));
+    poll_until([] { return false; }, 50);  // both fail, more than once
+    first = std::make_unique<StandInHub>(first_port);
+    EXPECT_TRUE(registers(pair, *first));
+    EXPECT_EQ(heard, (std::vector{102, 102, 102}));
+}
+
+TEST_F(HubPair, PassesOverAHubInBackupMode) {
+    StandInHub backup, primary;
+    auto refusal = std::async([&] {
+        backup.accept();
+        backup.drop();
+    });
+    QVServerPair pair(servers(backup.port(), primary.port()).get(), nullptr);
+    EXPECT_TRUE(registers(pair, primary));
+}
+
+}  // namespace

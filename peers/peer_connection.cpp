@@ -1,0 +1,94 @@
+#include "peers/peer_connection.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr int connect_time = 5000;  // milliseconds
+
+CONN_HANDLE* library_handle(int handle) {
+    return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(handle));
+}
+
+const char* reason_of(const CONN_EVENT& event) {
+    const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
+    if (error.err) return std::strerror(error.err);
+    return error.perr == CONN_ERROR_RECV ? "closed by the other side" : ConnGetErrorName(error.perr);
+}
+
+}  // namespace
+
+int PeerConnection::open(const CONN_ADDRESS& address, CONN_CREATE how) {
+    close();
+    how.flags = CONN_ASYNC | conn_connect_timeout(connect_time);
+    how.cookie = this;
+    const int result = ConnConnect(&how, on_event, &address, &handle_);
+    if (result >= CONN_ERROR_INIT) return result;
+    state_ = State::Connecting;
+    return 0;
+}
+
+void PeerConnection::close() {
+    close(0);
+}
+
+void PeerConnection::close_when_sent() {
+    ConnSetupConnection(handle_, 0, nullptr);  // its events concern nobody from now on
+    close(1);
+}
+
+void PeerConnection::close(int flags) {
+    if (state_ == State::Closed) return;
+    ConnClose(handle_, flags);
+    handle_ = nullptr;
+    state_ = State::Closed;
+}
+
+bool PeerConnection::send(const void* data, size_t size) {
+    return is_connected() && ConnWrite(handle_, data, size, nullptr) < CONN_ERROR_INIT;
+}
+
+size_t PeerConnection::unsent() const {
+    int size = 0;
+    if (is_connected()) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
+    return static_cast<size_t>(size);
+}
+
+void PeerConnection::serve(int handle, int milliseconds, const std::function<bool()>& pending) {
+    const int64_t end = g_clock64() + milliseconds;
+    for (int64_t left; pending() && (left = end - g_clock64()) > 0;)
+        if (ConnPollConnection(library_handle(handle), CONN_POLL_CONNECTION, static_cast<int>(left),
+                               nullptr) >= CONN_ERROR_INIT)
+            return;
+}
+
+int PeerConnection::on_event(CONN_EVENT* event) {
+    auto* self = static_cast<PeerConnection*>(event->cookie);
+    auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));  // of a request
+    if (!self) {
+        if (event->event == CONN_EVENT_REQUEST) conn_free_queue(queue);
+        return 0;
+    }
+    switch (event->event) {
+        case CONN_EVENT_CONNECTED:
+            self->state_ = State::Connected;
+            self->connected();
+            break;
+        case CONN_EVENT_REQUEST: {
+            const std::weak_ptr<void> life = self->life_;
+            request* message;
+            while (!life.expired() && (message = conn_get_request_from_queue(queue))) {
+                const std::unique_ptr<request, void (*)(request*)> owner(message, conn_free_request);
+                self->received(message->req_data, static_cast<size_t>(message->req_length));
+            }
+            break;
+        }
+        case CONN_EVENT_EXCEPTION:
+            self->state_ = State::Lost;
+            self->lost(reason_of(*event));
+            break;
+        default:
+            break;
+    }
+    return 0;
+}

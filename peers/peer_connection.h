@@ -1,0 +1,49 @@
+// A client's connection to one peer, over which whole messages travel. It works in the connection library of
+// the thread that opens it, belongs to that thread, and has to go before the thread's ConnCleanup.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "connection/connlib.h"
+
+class PeerConnection {
+public:
+    PeerConnection() = default;
+    virtual ~PeerConnection() { close(); }
+    PeerConnection(const PeerConnection&) = delete;
+    PeerConnection& operator=(const PeerConnection&) = delete;
+
+    // Begins to connect, with the framing and the properties that `how` names. 0: connected() or lost()
+    // follows from a later poll. Else the library's result, and nothing follows.
+    int open(const CONN_ADDRESS& address, CONN_CREATE how);
+    void close();            // drops what was not sent
+    void close_when_sent();  // the thread goes on polling for that
+
+    bool is_connecting() const { return state_ == State::Connecting; }
+    bool is_connected() const { return state_ == State::Connected; }
+    int handle() const { return static_cast<int>(reinterpret_cast<intptr_t>(handle_)); }
+
+    bool send(const void* data, size_t size);  // false unless connected
+    size_t unsent() const;                     // bytes that wait for the network
+
+    // Polls this one connection for as long as `pending` says, at most so many milliseconds.
+    static void serve(int handle, int milliseconds, const std::function<bool()>& pending);
+
+protected:
+    // The object may be destroyed in any of these. A lost connection keeps its handle until it is closed.
+    virtual void connected() = 0;
+    virtual void received(const void* data, size_t size) = 0;
+    virtual void lost(const char* reason) = 0;
+
+private:
+    enum class State { Closed, Connecting, Connected, Lost };
+    static int on_event(CONN_EVENT* event);
+    void close(int flags);
+
+    CONN_HANDLE* handle_ = nullptr;
+    State state_ = State::Closed;
+    std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
+};
