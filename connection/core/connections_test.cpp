@@ -1,20 +1,13 @@
 // Connections as an application sees them, with every way to wait and every threading mode.
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
-#include <poll.h>
 #include <sys/resource.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "connection/connlib.h"
+#include "connection/testing/application.h"
 
 namespace {
 
@@ -26,140 +19,12 @@ struct Way {
     int mode;
 };
 
-// ---- a peer that knows nothing of the library
-// -------------------------------------------------------------------
-
-class Peer {
-public:
-    explicit Peer(int fd) : fd_(fd) {}
-    ~Peer() { leave(); }
-    Peer(const Peer&) = delete;
-    Peer& operator=(const Peer&) = delete;
-
-    static sockaddr_in address(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
-    static std::unique_ptr<Peer> connected(int port) {
-        auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
-        const sockaddr_in to = address(port);
-        EXPECT_EQ(connect(peer->fd_, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
-        return peer;
-    }
-    static std::unique_ptr<Peer> listening(int backlog = 5) {
-        auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
-        const sockaddr_in at = address(0);
-        EXPECT_EQ(bind(peer->fd_, reinterpret_cast<const sockaddr*>(&at), sizeof at), 0);
-        EXPECT_EQ(listen(peer->fd_, backlog), 0);
-        return peer;
-    }
-
-    int port() const {
-        sockaddr_in at{};
-        socklen_t size = sizeof at;
-        getsockname(fd_, reinterpret_cast<sockaddr*>(&at), &size);
-        return ntohs(at.sin_port);
-    }
-    std::unique_ptr<Peer> accepted() const { return std::make_unique<Peer>(accept(fd_, nullptr, nullptr)); }
-    void write(const std::string& text) const {
-        EXPECT_EQ(send(fd_, text.data(), text.size(), 0), ssize_t(text.size()));
-    }
-    size_t read(size_t most) const {  // without waiting
-        std::string data(most, '\0');
-        return static_cast<size_t>(std::max<ssize_t>(recv(fd_, data.data(), most, MSG_DONTWAIT), 0));
-    }
-    bool at_end() const {
-        char byte;
-        return recv(fd_, &byte, 1, MSG_DONTWAIT | MSG_PEEK) == 0;
-    }
-    void leave() {
-        if (fd_ >= 0) close(fd_);
-        fd_ = -1;
-    }
-    void reset() {
-        const linger now{1, 0};
-        setsockopt(fd_, SOL_SOCKET, SO_LINGER, &now, sizeof now);
-        leave();
-    }
-    int fd() const { return fd_; }
-
-private:
-    int fd_;
-};
-
-// ---- an application
-// ---------------------------------------------------------------------------------------------
-
-struct Heard {
-    std::vector<int> events;
-    std::string input;
-    PORT_ERROR_INFO failure{};
-};
-
-class Connections : public testing::TestWithParam<Way> {
+class Connections : public testing::TestWithParam<Way>, protected Application {
 protected:
     void SetUp() override {
         ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
     }
     void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
-
-    static int on_event(CONN_EVENT* event) {
-        auto& test = *static_cast<Connections*>(event->cookie);
-        Heard& heard = test.heard[event->handle];
-        heard.events.push_back(event->event);
-        if (event->event == CONN_EVENT_INPUT)
-            heard.input.append(static_cast<const char*>(event->data), size_t(event->size));
-        if (event->event == CONN_EVENT_EXCEPTION)
-            heard.failure = *static_cast<const PORT_ERROR_INFO*>(event->data);
-        if (event->event == CONN_EVENT_ACCEPTED) test.accepted = event->handle;
-        if (test.react) test.react(*event);
-        return 0;
-    }
-
-    CONN_CREATE info(int flags = 0, int protocol = CONN_PROTO_TCP) {
-        CONN_CREATE info{};
-        info.protoid = protocol;
-        info.flags = flags;
-        info.cookie = this;
-        return info;
-    }
-    // A server, and the port that it got.
-    int serve(int protocol = CONN_PROTO_TCP) {
-        const CONN_CREATE how = info(0, protocol);
-        CONN_ADDRESS any;
-        ConnInitPortAddress(&any, 0);
-        EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 100, &server), CONN_SUCCESS);
-        int port = 0;
-        EXPECT_EQ(ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port), CONN_SUCCESS);
-        return port;
-    }
-    int connect(int port, int flags, CONN_HANDLE** out, int protocol = CONN_PROTO_TCP) {
-        const CONN_CREATE how = info(flags, protocol);
-        CONN_ADDRESS to;
-        ConnInitHostPortAddress(&to, "127.0.0.1", port);
-        return ConnConnect(&how, on_event, &to, out);
-    }
-    bool poll_until(const std::function<bool()>& done, int milliseconds = 5000) {
-        for (const int64_t end = g_clock64() + milliseconds; !done();) {
-            if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 10, nullptr) >= CONN_ERROR_INIT) return false;
-        }
-        return true;
-    }
-    // The other end of a new connection to the server, which `accepted` names.
-    std::unique_ptr<Peer> peer_of_server() {
-        accepted = nullptr;
-        auto peer = Peer::connected(serve());
-        EXPECT_TRUE(poll_until([&] { return accepted != nullptr; }));
-        return peer;
-    }
-
-    std::map<CONN_HANDLE*, Heard> heard;
-    std::function<void(CONN_EVENT&)> react;
-    CONN_HANDLE* server = nullptr;
-    CONN_HANDLE* accepted = nullptr;
 };
 
 INSTANTIATE_TEST_SUITE_P(Ways, Connections,

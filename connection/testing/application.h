@@ -123,7 +123,7 @@ protected:
         const CONN_CREATE how = info(0, protocol);
         CONN_ADDRESS any;
         ConnInitPortAddress(&any, 0);
-        EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_SUCCESS);
+        EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 100, &server), CONN_SUCCESS);
         int port = 0;
         EXPECT_EQ(ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port), CONN_SUCCESS);
         return port;
