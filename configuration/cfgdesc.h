@@ -66,7 +66,7 @@ public:
     static int get_protocol_id(const char* text);       // the other way; 0 for any other text
 
 private:
-    int latest_protocol_ = 380;
+    int latest_protocol_ = CFGProtocolLatest;
     int request_timeout_ = 60000;
     _CfgPackCodeType pack_type_ = CFGPackCode2;  // of free-standing texts
 };

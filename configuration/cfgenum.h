@@ -110,6 +110,17 @@ typedef enum _CfgEventType : int {
     CFGEndHistoryLog = 20
 } CfgEventType;
 
+// The protocols that changed something.
+enum CfgProtocol : int {
+    CFGProtocolTaggedChanges = 360,   // the objects and deltas that clients send are tagged texts
+    CFGProtocolUpdatePackages = 363,  // there are update packages, and a version of the schema
+    CFGProtocolEncryptedPasswords = 365,
+    CFGProtocolLatest = 380,
+};
+
+// How a side writes its texts.
+enum CfgEncoding : int { CFGLocalEncoding = 0, CFGUTF8Encoding = 1 };
+
 typedef enum _CfgCallMode : int { CFGSync = 0, CFGAsync } CfgCallMode;
 
 typedef enum _CfgAccessGroupType : int { CFGNoAccessGroupType = 0, CFGDefaultGroup } CfgAccessGroupType;

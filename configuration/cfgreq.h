@@ -13,17 +13,6 @@
 #include "configuration/items/cfgalloc.h"
 #include "foundation/lists/kvlist.h"
 
-// The protocols that changed something.
-enum CfgProtocol : int {
-    CFGProtocolTaggedChanges = 360,   // the objects and deltas that clients send are tagged texts
-    CFGProtocolUpdatePackages = 363,  // there are update packages, and a version of the schema
-    CFGProtocolEncryptedPasswords = 365,
-    CFGProtocolLatest = 380,
-};
-
-// How a side writes its texts.
-enum CfgEncoding : int { CFGLocalEncoding = 0, CFGUTF8Encoding = 1 };
-
 // A message: its id, and values by attribute (IATRCFG_ an integer, SATRCFG_ a text, BATRCFG_ a list). The
 // dictionary's row of the message says which attributes it can carry; no others travel.
 class cfg_message {

@@ -1,0 +1,19 @@
+// Events on their way to the application, made of the messages that bring them.
+#pragma once
+
+#include "configuration/cfgoper.h"
+#include "configuration/cfgreq.h"
+
+struct CfgNotice {
+    _CfgEvent event{};
+    std::vector<Item> items;  // all that the event points to
+
+    // The DBID of the object that it is about; 0 for other events.
+    unsigned long dbid() const;
+};
+
+// One for each object of the message, one for a message without objects. False when they can't be read.
+bool make_notices(const cfg_message& message, int protocol, std::vector<CfgNotice>& notices);
+
+unsigned long dbid_of(const Record& record,
+                      const void* item);  // of an object, or of the one that a delta changes

@@ -1,0 +1,469 @@
+#include "configuration/cfgsession.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+#include "configuration/cfglog.h"
+#include "configuration/codec/cfgpack.h"
+#include "configuration/codec/cfgpackschema.h"
+#include "connection/connlib.h"
+#include "connection/options.h"
+#include "connection/properties.h"
+#include "foundation/containers/support_list.h"
+
+namespace {
+
+int connection_failed(int fd) {
+    CfgClient& client = CfgClient::instance();
+    if (CfgSession* session = client.find_link(fd)) {
+        session->read();
+        session->lose();
+        client.deliver_soon();
+    }
+    return 0;
+}
+
+// A parameter that may be a text or a number.
+std::string text_of(XKVList* list, const char* key) {
+    if (const char* text = XKVListGetStringValue(list, key)) return text;
+    return XKVListGetPair(list, key) ? std::to_string(XKVListGetIntValue(list, key)) : "";
+}
+
+std::string text_or_nothing(const char* text) {
+    return text ? text : "";
+}
+
+bool is_error(unsigned long error, CfgErrorType type) {
+    return (error & 0xFF) == static_cast<unsigned long>(type);
+}
+
+void tell_unreadable(const cfg_message& message) {
+    cfg_print_error("%s can't be read%s", message.name(),
+                    aes_crypter.has_key() ? "" : ": its passwords need the key in VTRX_CFG_KEY");
+}
+
+struct FreeRequest {
+    void operator()(request* message) const { conn_free_request(message); }
+};
+
+}  // namespace
+
+// ---- A connection
+
+CfgLink::CfgLink(XKVList* parameters) {
+    // Its number is our handle, and 0 means none: a closed standard input must not lend it.
+    if (fcntl(0, F_GETFD) < 0) open("/dev/null", O_RDWR);
+    fd = conn_connect(0, parameters, nullptr, connection_failed, &queue);
+}
+
+CfgLink::~CfgLink() {
+    if (fd >= 0) conn_close(fd);
+    conn_free_queue(&queue);
+}
+
+// ---- Opening
+
+unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
+    parameters_.reset(XKVListDup(parameters));
+    XKVList* const all = parameters_.get();
+    address = next_address = {text_of(all, "host"), text_of(all, "port")};
+
+    // The connection library prints its list, and must not know the password.
+    link_parameters_.reset(XKVListDup(parameters));
+    XKVList* const list = link_parameters_.get();
+    XKVListDeletePair(list, "kestrin");
+    XKVListReplaceInt(list, "port", std::atoi(address.port.c_str()));
+    constexpr int connect_timeout = 5000;
+    if (!XKVListGetPair(list, "timeout")) XKVListAddInt(list, "timeout", connect_timeout);
+
+    link_ = std::make_unique<CfgLink>(list);
+    if (link_->fd < 0) {
+        cfg_print_error("no connection to %s, port %s", address.host.c_str(), address.port.c_str());
+        return ZUVIzaverNotFound;
+    }
+    handle = link_->fd;
+    if (const unsigned long error = negotiate()) return error;
+    if (const unsigned long error = register_client(lost)) return error;
+    if (const unsigned long error = read_description()) return error;
+    find_next_address();
+    return is_lost() ? CFGConnReadError : CFGNoError;
+}
+
+unsigned long CfgSession::negotiate() {
+    XKVList* const list = link_parameters_.get();
+    const std::string tls = conn_cfg_get_transport_option(list, "tls", "");
+    const bool can_upgrade = tls != "1" && conn_get_capabilites() & 1;
+    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
+
+    cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
+    hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
+    hello.set_string(SATRCFG_APPNAME, text_of(XKVListGetListValue(parameters_.get(), "kestrin"), "app-name"));
+    hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(latest));
+    const CfgAnswer answer = ask(std::move(hello));
+    if (answer.error) return answer.error;
+    if (const unsigned long error = answer.last().get_word(IATRCFG_ERRORCODE)) return error;
+    protocol =
+        std::min(latest, cfg_connection_manager::get_protocol_id(answer.last().get_string(SATRCFG_PROTOCOL)));
+    if (!protocol) return CFGWrongProtocol;
+    encoding = answer.last().get_int(IATRCFG_SERVERENCODING);
+    upgrades_next_ = can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS);
+    return CFGNoError;
+}
+
+unsigned long CfgSession::fill_registration(cfg_message& message) const {
+    XKVList* const login = XKVListGetListValue(parameters_.get(), "kestrin");
+    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
+    message.set_int(IATRCFG_APPTYPE, std::atoi(text_of(login, "app-type").c_str()));
+    message.set_string(SATRCFG_APPNAME, text_of(login, "app-name"));
+    if (XKVListGetPair(login, "user-name")) {
+        std::string password;
+        if (!pack_password(text_of(login, "user-password"), protocol, password)) {
+            cfg_print_error("a password can't be sent without the key in VTRX_CFG_KEY");
+            return CFGObjectPackingError;
+        }
+        message.set_string(SATRCFG_USERNAME, text_of(login, "user-name"));
+        message.set_string(SATRCFG_USERPASS, password);
+    }
+    message.set_string(SATRCFG_PROTOCOL, cfg_connection_manager::get_protocol_str(protocol));
+    message.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(latest));
+    return CFGNoError;
+}
+
+unsigned long CfgSession::register_client(const CfgSession* lost) {
+    is_replaying_ = lost;
+    CfgAnswer answer;
+    if (lost) {
+        cfg_message restore(MSGCFG_RESTORESESSION);
+        if (const unsigned long error = fill_registration(restore)) return error;
+        restore.set_int(IATRCFG_SESSIONNUMBER, lost->number_);
+        answer = ask(std::move(restore));
+    }
+    if (!lost || is_error(answer.error, CFGHistoryLogExpired)) {
+        lost = nullptr;
+        cfg_message registration(MSGCFG_CLIENTREGISTER);
+        if (const unsigned long error = fill_registration(registration)) return error;
+        registration.set_int(IATRCFG_CLIENTENCODING,
+                             std::atoi(text_of(parameters_.get(), "encoding").c_str()));
+        answer = ask(std::move(registration));
+    }
+    if (answer.error) return answer.error;
+
+    const cfg_message& registered = answer.last();
+    if (const int agreed = cfg_connection_manager::get_protocol_id(registered.get_string(SATRCFG_PROTOCOL)))
+        protocol = std::min(protocol, agreed);
+    if (registered.has(IATRCFG_SERVERENCODING)) encoding = registered.get_int(IATRCFG_SERVERENCODING);
+    number_ = registered.get_int(IATRCFG_SESSIONNUMBER);
+    dbid = registered.get_word(IATRCFG_KESTRINDBID);
+    backup_dbid = registered.get_word(IATRCFG_BACKUPKESTRINDBID);
+    schema_version = text_or_nothing(registered.get_string(SATRCFG_SCHEMAVERSION));
+    locale_version = text_or_nothing(registered.get_string(SATRCFG_LOCALEVERSION));
+
+    if (lost && number_ == lost->number_) return replay_missed_changes(*lost);
+    last_event_ = registered.get_int(IATRCFG_UNSOLEVENTNUM);
+    end_replay();
+    return CFGNoError;
+}
+
+unsigned long CfgSession::replay_missed_changes(const CfgSession& lost) {
+    last_event_ = lost.last_event_;
+    known_ = lost.known_;
+    cfg_message request(MSGCFG_GETHISTORYLOG);
+    request.set_int(IATRCFG_UNSOLEVENTNUM, last_event_);
+    request.set_int(IATRCFG_SESSIONNUMBER, number_);
+    const CfgAnswer answer = ask(std::move(request));
+    end_replay();
+    if (is_error(answer.error, CFGHistoryLogExpired)) return CFGNoError;
+    if (answer.error) return answer.error;
+    is_restored = true;
+    notify(cfg_message(MSGCFG_ENDHISTORYLOG));
+    return CFGNoError;
+}
+
+// Kestrin may tell of a new change before it has told of all missed ones.
+void CfgSession::end_replay() {
+    is_replaying_ = false;
+    for (const auto& [event, message] : std::exchange(replayed_, {})) {
+        if (event <= last_event_) continue;
+        last_event_ = event;
+        notify(message);
+    }
+}
+
+unsigned long CfgSession::read_description() {
+    const CfgAnswer answer = ask(cfg_message(MSGCFG_GETSCHEMAINFO));
+    if (answer.error) return answer.error;
+    const std::string text = text_or_nothing(answer.last().get_string(SATRCFG_SCHEMAINFO));
+    cfg_old_packer packer(text.data(), text.size());
+    packer.set_protocol_id(static_cast<unsigned long>(protocol));
+    cfg_server_schema* description = &server;
+    const bool is_read = unpack_server_schema(packer, description);
+    delete std::exchange(server.locale, nullptr);
+    if (is_read) return CFGNoError;
+    cfg_print_error("the description of Kestrin can't be read");
+    return CFGWrongProtocol;
+}
+
+// Where the backup is, or else where we are.
+void CfgSession::find_next_address() {
+    if (!backup_dbid) return;
+    const Item application = read_object(CFGApplication, backup_dbid);
+    const auto* backup = static_cast<const CfgApplication*>(application.get());
+    if (!backup || !backup->serverInfo || !backup->serverInfo->port) return;
+    const Item host = read_object(CFGHost, backup->serverInfo->hostDBID);
+    const auto* machine = static_cast<const CfgHost*>(host.get());
+    if (machine && machine->name) next_address = {machine->name, backup->serverInfo->port};
+}
+
+Item CfgSession::read_object(int type, unsigned long object_dbid) {
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddInt(filter.get(), "dbid", static_cast<int>(object_dbid));
+    cfg_message request(MSGCFG_GETOBJECTINFO);
+    request.set_int(IATRCFG_OBJECTTYPE, type);
+    request.set_list(BATRCFG_FILTER, filter.get());
+    std::vector<CfgReadObject> objects;
+    const CfgAnswer answer = ask(std::move(request));
+    if (answer.error || !take_objects(answer, type, objects) || objects.empty()) return {};
+    return std::move(objects.front().object);
+}
+
+// ---- Requests
+
+bool CfgSession::send(const cfg_message& message) {
+    std::string bytes = message.encode();
+    const int size = static_cast<int>(bytes.size());
+    cfg_print_debug("connection %d: %s, request %d, %d bytes", handle, message.name(),
+                    message.get_int(IATRCFG_REQUESTID), size);
+    if (std::exchange(upgrades_next_, false))
+        return conn_upgrade_security(link_->fd, link_parameters_.get(), 0, bytes.data(), size) == 0;
+    return conn_write(link_->fd, reinterpret_cast<unsigned char*>(bytes.data()), size) == 0;
+}
+
+int CfgSession::post(cfg_message request) {
+    last_request_ = last_request_ == INT_MAX ? 1 : last_request_ + 1;
+    request.set_int(IATRCFG_REQUESTID, last_request_);
+    if (is_lost() || !send(request)) return 0;
+    posted_[last_request_] = completing_event(request.id());
+    return last_request_;
+}
+
+CfgAnswer CfgSession::ask(cfg_message request) {
+    if (is_lost()) return {CFGConnReadError, {}};
+    waits_for_ = post(std::move(request));
+    if (!waits_for_) return {CFGConnWriteError, {}};
+    answer_ = {};
+    heard_ = Clock::now();
+    const std::chrono::milliseconds limit(
+        cfg_lib_manager::instance()->get_connection_manager()->get_request_timeout());
+    while (posted_.contains(waits_for_)) {
+        if (limit.count() && Clock::now() - heard_ >= limit) {
+            cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);
+            posted_.erase(waits_for_);  // a late answer finds nobody
+            answer_.error = CFGConnReadError;
+            break;
+        }
+        constexpr int step = 100;  // milliseconds
+        const int result = conn_scan_socket_msec(link_->fd, step, CONN_POLL_CONNECTION);
+        read();
+        if (result == -1) lose();
+    }
+    waits_for_ = 0;
+    return std::exchange(answer_, {});
+}
+
+// ---- Messages of Kestrin
+
+void CfgSession::read() {
+    if (is_lost()) return;
+    const bool is_broken = conn_read(link_->fd) < 0;
+    while (link_) {
+        const std::unique_ptr<request, FreeRequest> received(conn_get_request_from_queue(&link_->queue));
+        if (!received) break;
+        cfg_message message;
+        if (cfg_message::decode(received->req_data, static_cast<size_t>(received->req_length), message)) {
+            take(std::move(message));
+        } else {
+            cfg_print_error("connection %d: %d bytes that are no message", handle, received->req_length);
+            lose(CFGUnknownMessage);
+        }
+    }
+    if (is_broken) lose();
+}
+
+void CfgSession::lose(unsigned long error, int event_number) {
+    if (is_lost()) return;
+    cfg_print_error("connection %d to %s, port %s, is lost", handle, address.host.c_str(),
+                    address.port.c_str());
+    if (posted_.erase(waits_for_)) answer_.error = CFGConnReadError;
+    posted_.clear();
+    CfgNotice notice;
+    notice.event.cfgEventType = CFGServerDisconnected;
+    notice.event.cfgErrorCode = error;
+    notice.event.cfgEventNumber = event_number;
+    CfgClient::instance().add(*this, std::move(notice), std::move(link_));
+}
+
+void CfgSession::take(cfg_message message) {
+    const int id = message.get_int(IATRCFG_REQUESTID), event = message.get_int(IATRCFG_UNSOLEVENTNUM);
+    cfg_print_debug("connection %d: got %s, request %d, event %d", handle, message.name(), id, event);
+    if (message.id() == MSGCFG_DISCONNECTED) return lose(message.get_word(IATRCFG_ERRORCODE), event);
+    if (!id && event && is_replaying_) {
+        replayed_.try_emplace(event, std::move(message));
+        return;
+    }
+    // Registrations count the changes for themselves.
+    if (event && message.id() != MSGCFG_CLIENTREGISTERED) last_event_ = event;
+    if (!id) return notify(message);
+
+    const auto posted = posted_.find(id);
+    if (posted == posted_.end()) return;  // nobody waits any longer
+    const cfglib_message* row = message.row();
+    const bool is_refused = message.id() == MSGCFG_ERROR;
+    const bool is_complete =
+        is_refused || (row && row->event_type == static_cast<unsigned long>(posted->second));
+    if (is_complete) posted_.erase(posted);
+    if (id != waits_for_) return notify(message);
+    heard_ = Clock::now();
+    if (is_refused) {
+        answer_.error = message.get_word(IATRCFG_ERRORCODE);
+        if (!answer_.error) answer_.error = CFGUndefinedError;
+    } else {
+        answer_.parts.push_back({std::move(message), CfgClient::instance().arrivals()});
+    }
+}
+
+void CfgSession::notify(const cfg_message& message) {
+    const cfglib_message* row = message.row();
+    if (!row || row->event_type == CFGUnknownEvent) return;
+    std::vector<CfgNotice> notices;
+    if (!make_notices(message, protocol, notices)) {
+        tell_unreadable(message);
+        notices.clear();
+        _CfgEvent& failure = notices.emplace_back().event;
+        failure.cfgEventType = CFGError;
+        failure.cfgRequestID = message.get_int(IATRCFG_REQUESTID);
+        failure.cfgErrorCode = CFGObjectPackingError;
+    }
+    for (CfgNotice& notice : notices) CfgClient::instance().add(*this, std::move(notice));
+}
+
+// ---- Objects in answers
+
+bool CfgSession::take_objects(const CfgAnswer& answer, int type, std::vector<CfgReadObject>& objects) const {
+    for (const auto& [message, arrival] : answer.parts) {
+        if (!message.has(SATRCFG_OBJECT)) continue;
+        std::vector<Item> items;
+        // The caller knows the type of what it asked for, not of what it gets.
+        if (message.get_int(IATRCFG_OBJECTTYPE) != type ||
+            !unpack_items(message, SATRCFG_OBJECT, protocol, items)) {
+            tell_unreadable(message);
+            return false;
+        }
+        for (Item& item : items) objects.push_back({std::move(item), arrival});
+    }
+    return true;
+}
+
+void CfgSession::forget_contained_changes(int type, const std::vector<CfgReadObject>& objects) {
+    for (const auto& [object, arrival] : objects) {
+        const unsigned long object_dbid = dbid_of(*object.get_deleter().type.record, object.get());
+        if (known_.emplace(type, object_dbid).second)
+            CfgClient::instance().forget_changes(*this, type, object_dbid, arrival);
+    }
+}
+
+// ---- All sessions
+
+CfgClient& CfgClient::instance() {
+    static CfgClient& client = *new CfgClient;  // never destroyed: the connection library may be gone by then
+    return client;
+}
+
+CfgSession* CfgClient::find(int handle) {
+    for (const auto& session : sessions_)
+        if (session->handle == handle) return session.get();
+    return nullptr;
+}
+
+CfgSession* CfgClient::find_link(int fd) {
+    for (const auto& session : sessions_)
+        if (session->owns(fd)) return session.get();
+    return nullptr;
+}
+
+int CfgClient::open(int previous, XKVList* parameters, unsigned long& error) {
+    CfgSession* const lost = find(previous);
+    if (lost) lost->close();
+    CfgSession& opened = *sessions_.emplace_back(std::make_unique<CfgSession>());
+    error = opened.open(parameters, lost);
+    if (error) {
+        close(opened);  // the lost session stays, for the next attempt
+        return -1;
+    }
+    if (lost && opened.is_restored)
+        for (Waiting& each : waiting_)
+            if (each.session == lost && !each.lost_link) each.session = &opened;
+    // Also one whose connection was closed long ago, when its number has returned.
+    for (size_t i = sessions_.size(); i-- > 0;)
+        if (CfgSession& other = *sessions_[i];
+            &other == lost || (&other != &opened && other.handle == opened.handle))
+            close(other);
+    return opened.handle;
+}
+
+void CfgClient::close(CfgSession& session) {
+    waiting_.remove_if([&](const Waiting& each) { return each.session == &session; });
+    std::erase_if(sessions_, [&](const auto& each) { return each.get() == &session; });
+}
+
+void CfgClient::close_all() {
+    waiting_.clear();
+    sessions_.clear();
+    if (timer_) conn_delete_timer(std::exchange(timer_, 0));
+}
+
+// ---- Events
+
+void CfgClient::add(CfgSession& session, CfgNotice notice, std::unique_ptr<CfgLink> lost_link) {
+    waiting_.push_back({&session, std::move(notice), arrivals_++, std::move(lost_link)});
+}
+
+void CfgClient::forget_changes(const CfgSession& session, int type, unsigned long dbid,
+                               unsigned long before) {
+    waiting_.remove_if([&](const Waiting& each) {
+        return each.session == &session && each.arrival < before && each.notice.event.cfgObjectType == type &&
+               each.notice.dbid() == dbid;
+    });
+}
+
+std::list<CfgClient::Waiting>::iterator CfgClient::next_to_deliver() {
+    return std::find_if(waiting_.begin(), waiting_.end(),
+                        [](const Waiting& each) { return each.session->dispatch != nullptr; });
+}
+
+void CfgClient::deliver() {
+    if (is_delivering_) return;
+    is_delivering_ = true;
+    // A dispatch function can change all of this: sessions, their functions, and what waits.
+    for (auto next = next_to_deliver(); next != waiting_.end(); next = next_to_deliver()) {
+        std::list<Waiting> taken;
+        taken.splice(taken.begin(), waiting_, next);
+        _CfgEvent& event = taken.front().notice.event;
+        event.zuvIzaver = taken.front().session->handle;
+        taken.front().session->dispatch(&event);
+    }
+    is_delivering_ = false;
+}
+
+void CfgClient::deliver_soon() {
+    if (is_delivering_ || timer_ || next_to_deliver() == waiting_.end()) return;
+    timer_ = conn_add_timer(
+        1,
+        [](unsigned long) {
+            instance().timer_ = 0;
+            instance().deliver();
+        },
+        0);
+}

@@ -1,0 +1,159 @@
+// A client's sessions with Kestrin. A session lives in one connection after the other: when a connection is
+// lost, a new one can take up its session where it stopped.
+//
+// Nothing here waits for a lock or calls the application, but CfgClient::deliver. All runs on the thread that
+// polls the connection library.
+#pragma once
+
+#include <chrono>
+#include <list>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "configuration/cfgdesc.h"
+#include "configuration/cfgevent.h"
+#include "connection/sockets.h"
+#include "foundation/lists/xkvlist.h"
+
+// An open connection with the queue of its messages.
+class CfgLink {
+public:
+    explicit CfgLink(XKVList* parameters);  // of the connection library; `fd` is below 0 when it fails
+    ~CfgLink();
+    CfgLink(const CfgLink&) = delete;
+    CfgLink& operator=(const CfgLink&) = delete;
+
+    int fd;
+    conn_queue queue{};
+};
+
+// What Kestrin answered to a request. An answer without an error has the message that completes it at its
+// end.
+struct CfgAnswer {
+    unsigned long error = 0;  // an error word
+    struct Part {
+        cfg_message message;
+        unsigned long arrival;  // as CfgClient counts the notices: those with a lower number came before
+    };
+    std::vector<Part> parts;
+
+    const cfg_message& last() const { return parts.back().message; }
+};
+
+struct CfgReadObject {
+    Item object;
+    unsigned long arrival;  // as of its part
+};
+
+class CfgSession {
+public:
+    // Connects to Kestrin, and takes up the lost session when there is one. An error word, or 0.
+    unsigned long open(XKVList* parameters, const CfgSession* lost);
+
+    // Waits for the answer.
+    CfgAnswer ask(cfg_message request);
+    // Leaves the answer to the events: the request's id, or 0 when it can't be sent.
+    int post(cfg_message request);
+
+    void read();  // takes what has arrived; finds out when the connection is lost
+    void lose(unsigned long error = CFGConnReadError, int event_number = 0);
+    bool is_lost() const { return !link_; }
+    bool owns(int fd) const { return link_ && link_->fd == fd; }
+    void close() { link_.reset(); }
+
+    // False when an object can't be read, or is of another type.
+    bool take_objects(const CfgAnswer& answer, int type, std::vector<CfgReadObject>& objects) const;
+    // An object that the application gets contains what earlier notices tell of it: they go. Only for the
+    // first time, as a later copy need not take the place of the one that the application keeps.
+    void forget_contained_changes(int type, const std::vector<CfgReadObject>& objects);
+
+    struct Address {
+        std::string host, port;
+    };
+
+    int handle = 0;
+    CfgCallMode call_mode = CFGSync;
+    CfgDispatchFunction dispatch = nullptr;
+
+    int protocol = 0;  // the lower one of both sides
+    bool is_restored = false;
+    int encoding = CFGLocalEncoding;  // of Kestrin's texts
+    unsigned long dbid = 0, backup_dbid = 0;
+    std::string schema_version, locale_version;
+    cfg_server_schema server;
+    Address address, next_address;
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    // The steps of opening; an error word, or 0.
+    unsigned long negotiate();
+    unsigned long register_client(const CfgSession* lost);
+    unsigned long replay_missed_changes(const CfgSession& lost);
+    void end_replay();
+    unsigned long read_description();
+    void find_next_address();
+    unsigned long fill_registration(cfg_message& message) const;
+    Item read_object(int type, unsigned long dbid);
+
+    bool send(const cfg_message& message);
+    void take(cfg_message message);
+    void notify(const cfg_message& message);
+
+    std::unique_ptr<CfgLink> link_;  // none: lost. The notice of the loss has it then.
+    XKVListOwner parameters_;        // all of them, and those that the connection library gets
+    XKVListOwner link_parameters_;
+    bool upgrades_next_ = false;  // the next message goes out through a new TLS layer
+
+    int last_request_ = 0;
+    int waits_for_ = 0;        // the request of ask()
+    Clock::time_point heard_;  // when its last message came
+    CfgAnswer answer_;
+    std::map<int, int> posted_;  // requests without an answer yet, with the event that completes each
+
+    int number_ = 0;      // by which Kestrin knows the session
+    int last_event_ = 0;  // the number of the last change that we heard of
+    bool is_replaying_ = false;
+    std::map<int, cfg_message> replayed_;  // changes by number: missed ones, and new ones between them
+    std::set<std::pair<int, unsigned long>>
+        known_;  // objects that the application has read, by type and DBID
+};
+
+// All sessions, and the events that wait for the application.
+class CfgClient {
+public:
+    static CfgClient& instance();
+
+    CfgSession* find(int handle);
+    CfgSession* find_link(int fd);  // whose connection it is now
+
+    int open(int previous, XKVList* parameters, unsigned long& error);
+    void close(CfgSession& session);  // the session ends, and its notices
+    void close_all();
+
+    void add(CfgSession& session, CfgNotice notice, std::unique_ptr<CfgLink> lost_link = nullptr);
+    unsigned long arrivals() const { return arrivals_; }
+    void forget_changes(const CfgSession& session, int type, unsigned long dbid, unsigned long before);
+
+    void deliver();       // calls the dispatch functions, unless one of them is running
+    void deliver_soon();  // from a timer, as no further message may ever come to start it
+
+private:
+    struct Waiting {
+        CfgSession* session;
+        CfgNotice notice;
+        unsigned long arrival;
+        std::unique_ptr<CfgLink>
+            lost_link;  // closed with the notice: until then no new connection gets its number
+    };
+    std::list<Waiting>::iterator next_to_deliver();
+
+    std::vector<std::unique_ptr<CfgSession>> sessions_;
+    std::list<Waiting> waiting_;  // of all sessions, in the order in which they came
+    unsigned long arrivals_ = 0;
+    unsigned long timer_ = 0;
+    bool is_delivering_ = false;
+};
