@@ -199,24 +199,21 @@ void CGClusterManager::remove_cluster(int id) {
 int CGClusterManager::update_cluster(const CGClusterDescriptor& descriptor, CGClusterFactory* factory) {
     const TGClusterServerDef* first = descriptor.get_first_server();
     if (!first || !factory) return -1;
-    for (auto& [id, cluster] : clusters_) {
-        CGClusterServer* server = cluster->find_server(first->DBID);
-        if (!server) continue;
+    const auto found = std::find_if(clusters_.begin(), clusters_.end(),
+                                    [&](auto& entry) { return entry.second->find_server(first->DBID); });
+    if (found == clusters_.end()) return -1;
+    CGCluster& cluster = *found->second;
+    CGClusterServer* server = cluster.find_server(first->DBID);
 
-        const bool was_connected = cluster->has_connected_server();
-        for (CGClusterServer* backup;
-             (backup = cluster->find_server(server->get_backup_dbid())) && backup != server;) {
-            // The rest of the chain hangs on the one that goes.
-            TGClusterServerDef shortened = *first;
-            shortened.BackupDBID = backup->get_backup_dbid();
-            cluster->remove_server(backup->get_dbid());
-            server->update(shortened);
-        }
-        server->update(*first);
-        add_chain(*cluster, descriptor, first->BackupDBID, *factory);
-        return was_connected && !cluster->has_connected_server() ? cluster->handle_server_action() : 0;
+    const bool was_connected = cluster.has_connected_server();
+    unsigned long next = server->get_backup_dbid();
+    for (CGClusterServer* backup; (backup = cluster.find_server(next)) && backup != server;) {
+        next = backup->get_backup_dbid();
+        cluster.remove_server(backup->get_dbid());
     }
-    return -1;
+    server->update(*first);
+    add_chain(cluster, descriptor, first->BackupDBID, *factory);
+    return was_connected && !cluster.has_connected_server() ? cluster.handle_server_action() : 0;
 }
 
 int CGClusterManager::handle_connection_confirmation(long socket) {

@@ -103,23 +103,18 @@ int qvOpenServer(const char* host, int port, qvMessageCallback callback, TQVOpen
     if (waits && ConnAddressGetSockAddr(&name, &address) >= CONN_ERROR_INIT) return -1;
     auto client = std::make_unique<Client>(callback);
     if (client->open(waits ? address : name, Client::id) != 0) return -1;
-    const int handle = client.release()->handle();
+    Client& hub = *client.release();
+    const int handle = hub.handle();
     if (!waits) return handle;
 
-    // The callback may close the connection meanwhile, so each step looks for it again.
-    const auto is = [handle](bool (*state)(const Client&)) {
-        const Client* open = Client::find(handle);
-        return open && state(*open);
-    };
-    PeerConnection::serve(handle, connect_time,
-                          [&] { return is([](auto& c) { return c.is_connecting(); }); });
-    if (!is([](auto& c) { return c.was_reached(); })) {
+    // The callback may close the connection while this waits.
+    if (!hub.serve_while([&] { return hub.is_connecting(); }, connect_time)) return -1;
+    if (!hub.was_reached()) {
         qvCloseServer(handle);
         return -1;
     }
-    PeerConnection::serve(handle, answer_time,
-                          [&] { return is([](auto& c) { return c.is_connected() && !c.is_registered(); }); });
-    return is([](auto&) { return true; }) ? handle : -1;
+    const auto unanswered = [&] { return hub.is_connected() && !hub.is_registered(); };
+    return hub.serve_while(unanswered, answer_time) ? handle : -1;
 }
 
 int qvSendMessage(int handle, const _TQVMessage* form) {

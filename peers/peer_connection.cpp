@@ -5,10 +5,7 @@
 namespace {
 
 constexpr int connect_time = 5000;  // milliseconds
-
-CONN_HANDLE* library_handle(int handle) {
-    return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(handle));
-}
+constexpr int poll_time = 10;       // short, since output leaves without ending a poll
 
 const char* reason_of(const CONN_EVENT& event) {
     const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
@@ -54,12 +51,13 @@ size_t PeerConnection::unsent() const {
     return static_cast<size_t>(size);
 }
 
-void PeerConnection::serve(int handle, int milliseconds, const std::function<bool()>& pending) {
+bool PeerConnection::serve_while(const std::function<bool()>& pending, int milliseconds) {
+    const std::weak_ptr<void> life = life_;
+    CONN_HANDLE* const handle = handle_;
     const int64_t end = g_clock64() + milliseconds;
-    for (int64_t left; pending() && (left = end - g_clock64()) > 0;)
-        if (ConnPollConnection(library_handle(handle), CONN_POLL_CONNECTION, static_cast<int>(left),
-                               nullptr) >= CONN_ERROR_INIT)
-            return;
+    while (!life.expired() && pending() && g_clock64() < end)
+        if (ConnPollConnection(handle, CONN_POLL_CONNECTION, poll_time, nullptr) >= CONN_ERROR_INIT) break;
+    return !life.expired();
 }
 
 int PeerConnection::on_event(CONN_EVENT* event) {

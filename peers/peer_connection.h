@@ -29,8 +29,9 @@ public:
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
 
-    // Polls this one connection for as long as `pending` says, at most so many milliseconds.
-    static void serve(int handle, int milliseconds, const std::function<bool()>& pending);
+    // Polls this one connection for as long as `pending` says, at most so many milliseconds. False when the
+    // object was destroyed meanwhile.
+    bool serve_while(const std::function<bool()>& pending, int milliseconds);
 
 protected:
     // The object may be destroyed in any of these. A lost connection keeps its handle until it is closed.
