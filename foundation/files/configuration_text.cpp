@@ -25,7 +25,7 @@ std::string_view take_line(std::string_view& text) {
 void read_lines(std::string_view text, ConfigurationText& into) {
     ConfigurationSection* section = nullptr;
     std::string comment;  // waits for what it stands before
-    while (!text.empty()) {
+    for (int number = 1; !text.empty(); number++) {
         const std::string_view line = take_line(text);
         if (line_ends.find(line[0]) != line_ends.npos) continue;
         if (comment_signs.find(line[0]) != comment_signs.npos) {
@@ -38,7 +38,7 @@ void read_lines(std::string_view text, ConfigurationText& into) {
             if (known != into.sections.end()) {
                 section = &*known;
             } else {
-                into.sections.push_back({std::string(name), std::exchange(comment, {}), {}});
+                into.sections.push_back({std::string(name), std::exchange(comment, {}), {}, number});
                 section = &into.sections.back();
             }
         } else if (section) {
@@ -46,7 +46,8 @@ void read_lines(std::string_view text, ConfigurationText& into) {
             const size_t equals = option.find('=');
             const std::string_view name = trim(option.substr(0, equals));
             const std::string_view value = equals == option.npos ? name : trim(option.substr(equals + 1));
-            section->options.push_back({std::string(name), std::string(value), std::exchange(comment, {})});
+            section->options.push_back(
+                {std::string(name), std::string(value), std::exchange(comment, {}), number});
         }
     }
     into.closing_comment = comment;
@@ -98,9 +99,10 @@ int read_words(std::string_view text, ConfigurationText& into) {
         const std::string_view value = is_option ? words.next(true) : name;
         if (!is_good(name) || !is_good(value)) return words.line();
         if (is_option)
-            into.sections.front().options.push_front({std::string(name), std::string(value), {}});
+            into.sections.front().options.push_front(
+                {std::string(name), std::string(value), {}, words.line()});
         else
-            into.sections.push_front({std::string(name), {}, {}});
+            into.sections.push_front({std::string(name), {}, {}, words.line()});
         in_section = true;
     }
 }

@@ -10,12 +10,14 @@ struct ConfigurationOption {
     std::string name;
     std::optional<std::string> value;
     std::string comment;  // the comment lines before it, with their line ends
+    int line = 0;         // in the file, from 1; 0: from elsewhere
 };
 
 struct ConfigurationSection {
     std::string name;
     std::string comment;
     std::list<ConfigurationOption> options;
+    int line = 0;  // of its header, the first if there are more
 };
 
 // Lists, so that the texts handed out stay where they are when others come and go.
