@@ -1,0 +1,130 @@
+// Changes of the served objects, and who hears of them.
+#include <algorithm>
+#include <cstdio>
+
+#include "configuration/items/cfgcopy.h"
+#include "standins/configuration_service/service.h"
+
+namespace {
+
+constexpr size_t most_changes = 1000;
+
+Item copy_of(const Item& item) {
+    const Type type = item.get_deleter().type;
+    return {copy_item(type, item.get(), CM_COPYALL), {type}};
+}
+
+// The delta between two objects, or null. Of copies, as comparing sorts their lists.
+Item difference(int type, const Item& before, const Item& after) {
+    void* delta = nullptr;
+    ConfDiffObject(type, copy_of(before).get(), copy_of(after).get(), &delta);
+    return own(*find_record(Family::delta, type), delta);
+}
+
+// The DBID comes first in an object, the object first in its delta.
+unsigned long dbid_of(const Record& record, const void* item) {
+    const Field& first = record.fields.front();
+    const char* place = place_of(item, first);
+    if (!first.type.record) return load<unsigned long>(place);
+    const void* nested = load<const void*>(place);
+    return nested ? dbid_of(*first.type.record, nested) : 0;
+}
+
+}  // namespace
+
+void Service::reload() {
+    std::optional<Description> read = read_file();
+    if (!read) return;
+    const Description old = std::exchange(served_, std::move(*read));
+    store_port();
+    for (const ServedObject& object : old.objects)
+        if (!served_.find(object.type, object.dbid)) publish({Change::deleted, object.type, object.dbid, {}});
+    for (const ServedObject& object : served_.objects) {
+        const ServedObject* before = old.find(object.type, object.dbid);
+        if (!before)
+            publish({Change::added, object.type, object.dbid, copy_of(object.item)});
+        else if (Item delta = difference(object.type, before->item, object.item))
+            publish({Change::changed, object.type, object.dbid, std::move(delta)});
+    }
+}
+
+unsigned long Service::subscribe(Client& client, const cfg_message& request) {
+    const int type = request.get_int(IATRCFG_OBJECTTYPE);
+    if (!find_record(Family::object, type)) return CFGUnsupportedObject;
+    client.session->subscriptions.emplace(type, last_change_);
+    cfg_message answer = answer_to(request, MSGCFG_OBJECTTYPEREGISTERED);
+    answer.set_int(IATRCFG_OBJECTTYPE, type);
+    send(client, answer);
+    return CFGNoError;
+}
+
+unsigned long Service::change_object(Client& client, const cfg_message& request) {
+    const int type = request.get_int(IATRCFG_OBJECTTYPE);
+    if (!find_record(Family::object, type)) return CFGUnsupportedObject;
+    std::vector<Item> deltas;
+    if (!unpack_items(request, SATRCFG_OBJECT, client.protocol, deltas) || deltas.size() != 1)
+        return CFGIncompleteObjectData;
+    Item& delta = deltas.front();
+    ServedObject* const object = served_.find(type, dbid_of(*delta.get_deleter().type.record, delta.get()));
+    if (!object) return CFGObjectNotFound;
+
+    Item after = copy_of(object->item);
+    ConfUpdateObject(type, after.get(), delta.get());
+    Item changes = difference(type, object->item, after);
+    object->item = std::move(after);
+    if (changes) {
+        publish({Change::changed, type, object->dbid, std::move(changes)}, &client);
+        return tell(client, changes_.back(), request.get_int(IATRCFG_REQUESTID)) ? CFGNoError
+                                                                                 : CFGObjectPackingError;
+    }
+    // Nothing is new in it, for whoever applies it either.
+    const Change nothing{Change::changed, type, object->dbid, std::move(delta), last_change_, time(nullptr)};
+    return tell(client, nothing, request.get_int(IATRCFG_REQUESTID)) ? CFGNoError : CFGObjectPackingError;
+}
+
+void Service::publish(Change change, const Client* author) {
+    change.number = ++last_change_;
+    change.time = time(nullptr);
+    changes_.push_back(std::move(change));
+    if (changes_.size() > most_changes) changes_.pop_front();
+    for (const auto& [fd, client] : clients_)
+        if (&client != author && client.session && !client.session->is_behind &&
+            client.session->subscriptions.count(changes_.back().type))
+            tell(client, changes_.back());
+}
+
+bool Service::tell(const Client& client, const Change& change, int request, bool is_missed) const {
+    constexpr int plain[] = {MSGCFG_OBJECTADDED, MSGCFG_OBJECTCHANGED, MSGCFG_OBJECTDELETED};
+    constexpr int tagged[] = {MSGCFG_OBJECTADDED2, MSGCFG_OBJECTCHANGED2, MSGCFG_OBJECTDELETED};
+    cfg_message message((served_.tagged ? tagged : plain)[change.kind]);
+    message.set_int(IATRCFG_REQUESTID, request);
+    message.set_int(IATRCFG_OBJECTTYPE, change.type);
+    message.set_int(IATRCFG_DBID, static_cast<int>(change.dbid));
+    message.set_int(IATRCFG_UNSOLEVENTNUM, change.number);
+    message.set_int(IATRCFG_TIMESTAMP, static_cast<int>(change.time));
+    if (is_missed) message.set_int(IATRCFG_HISTORYLOG, 1);
+    const void* const item = change.item.get();
+    if (item && !pack_items(message, SATRCFG_OBJECT, client.protocol, {&item, 1})) {
+        printf("client %d: change %d can't be packed; for passwords VTRX_CFG_KEY must be set\n", client.fd,
+               change.number);
+        return false;
+    }
+    send(client, message);
+    return true;
+}
+
+unsigned long Service::replay_changes(Client& client, const cfg_message& request) {
+    Session& session = *client.session;
+    session.is_behind = false;
+    const int seen = request.get_int(IATRCFG_UNSOLEVENTNUM);
+    if (request.get_int(IATRCFG_SESSIONNUMBER) != session.number || seen > last_change_ ||
+        seen < last_change_ - static_cast<int>(changes_.size()))
+        return CFGHistoryLogExpired;
+    for (const Change& change : changes_)
+        if (const auto subscription = session.subscriptions.find(change.type);
+            subscription != session.subscriptions.end() &&
+            change.number > std::max(seen, subscription->second))
+            tell(client, change, 0, true);
+    send(client, answer_to(request, MSGCFG_ENDHISTORYLOG));
+    return CFGNoError;
+}

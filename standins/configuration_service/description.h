@@ -1,0 +1,48 @@
+// What the service serves, as its file describes it. README.md tells how such a file is written.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "configuration/items/cfgalloc.h"
+#include "foundation/lists/xkvlist.h"
+
+struct ServedObject {
+    int type;
+    unsigned long dbid;
+    Item item;
+
+    const Record& record() const { return *item.get_deleter().type.record; }
+};
+
+struct UpdatePackage {
+    std::string version;
+    int status;
+    std::string date;
+};
+
+struct Description {
+    // [settings]
+    std::string version = "8.5.1.0", schema = "8.5.0", locale = "8.5.0";
+    std::string key;     // of the passwords, when VTRX_CFG_KEY has none
+    int protocol = 380;  // the highest
+    int encoding = 0;    // 0 local, 1 UTF-8, 2 UTF-8 for clients that use it too
+    int tagged = 0;      // objects travel in the newer messages
+    int secure = 0;      // clients must change to TLS
+
+    std::map<std::string, std::string> users;  // with their passwords
+    std::vector<UpdatePackage> packages;
+    std::map<int, unsigned long> refused;  // messages, with the error word that answers each
+    XKVListOwner transport{XKVListCreate()};
+    std::vector<ServedObject> objects;  // in the order of the file
+
+    ServedObject* find(int type, unsigned long dbid);  // null: none
+    const ServedObject* find(int type, unsigned long dbid) const {
+        return const_cast<Description*>(this)->find(type, dbid);
+    }
+};
+
+// Adds a line to `wrong` for each one of the file that can't be understood: its number, its section, itself
+// without its value, and the reason.
+Description read_description(const std::string& text, std::vector<std::string>& wrong);

@@ -1,0 +1,37 @@
+// Configuration objects as lines of text: a path of the names under which fields travel, and a value.
+//     serverInfo#port=4100
+//     options#messages#db_storage=false
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "configuration/items/cfgalloc.h"
+
+// An object that lines put together. Fields that no line names have the dictionary's defaults; nested records
+// and lists are absent until a line goes into them.
+class ObjectText {
+public:
+    ObjectText(const Record& record, unsigned long dbid);
+
+    // The elements of a list of records are named by their key, or by several with commas between them:
+    // appServerDBIDs#102#id. A plain list takes one value a line. A path that ends at a record or list makes
+    // it, and has no value. What is wrong with the line, or nothing.
+    std::string set(std::string_view path, std::string_view value);
+
+    Item take() { return std::move(object_); }
+
+private:
+    std::string set_field(const Record& record, void* item, std::string_view path, std::string_view value);
+    std::string set_element(const Field& field, LIST*& list, std::string_view path, std::string_view value);
+    bool is_repeated() { return !given_.emplace(path_).second; }
+
+    Item object_;
+    std::string_view path_;        // of the present line
+    std::set<std::string> given_;  // those that had a value
+};
+
+// The field with this attribute as text, "" when it is absent. Nothing when such records don't have it.
+std::optional<std::string> field_text(const Record& record, const void* item, int attribute);
