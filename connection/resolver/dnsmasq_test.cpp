@@ -4,14 +4,17 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "connection/connlib.h"
@@ -22,42 +25,37 @@ using testing::Pair;
 
 namespace {
 
+constexpr char name_server_config[] = R"(
+bind-interfaces
+no-resolv
+no-hosts
+log-facility=/dev/null
+local-ttl=300
+host-record=host.one.test,10.1.2.3,2001:db8::1
+cname=www.one.test,host.one.test
+host-record=here.one.test,127.0.0.1
+host-record=only.two.test,10.1.2.4
+address=/many.test/10.1.2.5
+srv-host=_log._tcp.test,host.one.test,7000,1,5
+srv-host=_log._tcp.test,only.two.test,7001,2,6
+naptr-record=pointer.test,100,10,S,SIP+D2U,,_log._tcp.test
+local=/one.test/
+)";
+
 // A running dnsmasq with a loopback address of its own, so that tests may run side by side.
 class NameServer {
 public:
     explicit NameServer(int port) : port_(port) {
-        const std::string listen = "--listen-address=" + address(),
-                          at_port = "--port=" + std::to_string(port);
-        const std::string user = "--user=" + std::string(getuid() == 0 ? "root" : "");
-        const char* arguments[] = {"dnsmasq",
-                                   "--keep-in-foreground",
-                                   "--conf-file=/dev/null",
-                                   "--log-facility=/dev/null",
-                                   "--pid-file",
-                                   "--bind-interfaces",
-                                   "--no-resolv",
-                                   "--no-hosts",
-                                   "--local-ttl=300",
-                                   "--host-record=host.one.test,10.1.2.3,2001:db8::1",
-                                   "--cname=www.one.test,host.one.test",
-                                   "--host-record=here.one.test,127.0.0.1",
-                                   "--host-record=only.two.test,10.1.2.4",
-                                   "--srv-host=_log._tcp.test,host.one.test,7000,1,5",
-                                   "--srv-host=_log._tcp.test,only.two.test,7001,2,6",
-                                   "--naptr-record=pointer.test,100,10,S,SIP+D2U,,_log._tcp.test",
-                                   "--local=/one.test/",
-                                   listen.c_str(),
-                                   at_port.c_str(),
-                                   user.c_str(),
-                                   nullptr};
-        if (posix_spawnp(&process_, "dnsmasq", nullptr, nullptr, const_cast<char**>(arguments), environ) != 0)
-            process_ = -1;
-        wait_until_it_answers();
+        std::ofstream(files_ + ".conf")
+            << name_server_config << "listen-address=" << address() << "\nport=" << port
+            << "\nuser=" << (getuid() == 0 ? "root" : "") << "\npid-file=" << files_ << ".pid\n";
+        // It goes into the background as soon as it listens.
+        EXPECT_EQ(std::system(("dnsmasq --conf-file=" + files_ + ".conf").c_str()), 0);
     }
     ~NameServer() {
-        if (process_ <= 0) return;
-        kill(process_, SIGKILL);
-        waitpid(process_, nullptr, 0);
+        pid_t process = 0;
+        if (std::ifstream(files_ + ".pid") >> process) kill(process, SIGKILL);
+        for (const char* kind : {".conf", ".pid"}) std::remove((files_ + kind).c_str());
     }
     NameServer(const NameServer&) = delete;
     NameServer& operator=(const NameServer&) = delete;
@@ -74,29 +72,10 @@ public:
     }
 
 private:
-    void wait_until_it_answers() const {
-        const CONN_SOCKADDR to = socket_address();
-        const int probe = socket(AF_INET, SOCK_DGRAM, 0);
-        connect(probe, reinterpret_cast<const sockaddr*>(&to), sizeof(sockaddr_in));
-        uint8_t question[gdns_message_size], answer[gdns_message_size];
-        const int length = gdns_make_query(1, ns_t_a, "host.one.test", question, sizeof question);
-        const auto take_answer = [&](int timeout) {
-            pollfd waited = {probe, POLLIN, 0};
-            poll(&waited, 1, timeout);
-            return recv(probe, answer, sizeof answer, MSG_DONTWAIT) > 0;
-        };
-        for (int i = 0; i < 500; i++) {
-            send(probe, question, static_cast<size_t>(length), 0);
-            if (take_answer(10)) break;
-        }
-        while (take_answer(20)) {  // an answer that finds nobody would cost the server its next question
-        }
-        close(probe);
-    }
-
     const int port_;
-    pid_t process_ = -1;
+    const std::string files_ = testing::TempDir() + "dnsmasq_" + address();
 };
+
 // Looks up one name after the other, over a socket of its own.
 class Asker {
 public:
@@ -193,12 +172,21 @@ TEST(DnsmasqTest, AnswersEveryKindOfQuestion) {
 }
 
 // Through the library, whose resolver always asks port 53.
-TEST(DnsmasqTest, ServesTheConnectionsOfTheLibrary) {
-    gdns_config system;
-    gdns_load_resolv_conf("/etc/resolv.conf", &system);
-    if (getuid() != 0 || system.gdns_server.empty())
-        GTEST_SKIP() << "needs root, and a nameserver in resolv.conf";
-    const NameServer name_server(53);
+class LibraryDnsmasqTest : public testing::Test {
+protected:
+    void SetUp() override {
+        gdns_config system;
+        gdns_load_resolv_conf("/etc/resolv.conf", &system);
+        if (getuid() != 0 || system.gdns_server.empty())
+            GTEST_SKIP() << "needs root, and a nameserver in resolv.conf";
+        name_server_.emplace(53);
+    }
+
+private:
+    std::optional<NameServer> name_server_;
+};
+
+TEST_F(LibraryDnsmasqTest, ServesConnections) {
     static std::vector<std::string> told;
     const auto tell = [](int, void* user_data, int status, hostent* host, time_t) {
         told.push_back(static_cast<const char*>(user_data) + std::to_string(status) + ip_of(host));
@@ -245,4 +233,38 @@ TEST(DnsmasqTest, ServesTheConnectionsOfTheLibrary) {
         conn_gdns_enabled = 0;
         conn_cleanup();
     }
+}
+
+TEST_F(LibraryDnsmasqTest, ServesSeveralThreads) {
+    constexpr int threads = 4, names = 50;
+    static std::atomic<int> told;
+    static std::atomic<int> right;
+    const auto tell = [](int, void*, int, void* host, time_t) {
+        if (ip_of(static_cast<hostent*>(host)) == "10.1.2.5") ++right;
+        ++told;
+    };
+    ASSERT_EQ(conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED), 0);
+    gdns_set_gdns_server(NameServer::address().c_str());
+    std::atomic<int> asked = 0, answered = 0;
+    std::vector<std::thread> running;
+    for (int i = 0; i < threads; i++)
+        running.emplace_back([&] {
+            const int client = gdns_open_2(tell, 0);
+            for (int name = 0; name < names; name++) {
+                hostent* host = nullptr;
+                const std::string text = "name" + std::to_string(name) + ".many.test";
+                const int result = gdns_gethostbyname(client, text.c_str(), &host, nullptr, nullptr);
+                result > 0 ? ++asked : ++answered;
+                EXPECT_TRUE(result > 0 || (result == 0 && ip_of(host) == "10.1.2.5"));
+                ConnPoll(CONN_POLL_ALL, 1, nullptr);
+            }
+            for (const int64_t end = g_clock64() + 20000; told < asked && g_clock64() < end;)
+                ConnPoll(CONN_POLL_ALL, 10, nullptr);
+            gdns_close(client);
+        });
+    for (std::thread& thread : running) thread.join();
+    EXPECT_EQ(asked + answered, threads * names);
+    EXPECT_EQ(told, asked);
+    EXPECT_EQ(right, told);
+    conn_cleanup();
 }
