@@ -76,6 +76,7 @@ ConnectionPort::~ConnectionPort() {
     closed_ = true;
     timer_.stop();
     conn_free_queue(&own_queue_);
+    conn_free_queue(&arrived_);
     free(record.server_description);
     ++owner.stat.deleted;
 }
@@ -93,6 +94,7 @@ void ConnectionPort::link() {
     };
     for (auto& layer : layers_) join(*layer);
     if (transport_) join(*transport_);
+    sends_length_and_bytes_ = layers_.size() == 1 && protocol_ && protocol_->sends_length_and_bytes();
 }
 
 void ConnectionPort::append(std::unique_ptr<ConnPort> layer) {
@@ -456,10 +458,11 @@ void ConnectionPort::queue_message(request* message, const CONN_ADDRESS* from) {
         full->addrsize = from->ca_size;
     }
     record.conn_bytes_received += static_cast<uint64_t>(message->req_length);
-    conn_add_request_to_queue(record.conn_input_queue, message);
+    ::append(arrived_, message);
 }
 
 int ConnectionPort::dispatch_messages() {
+    conn_append_queue(record.conn_input_queue, &arrived_);
     if (conn_queue_is_empty(record.conn_input_queue)) return CONN_SUCCESS;
     return HandleEvent(CONN_EVENT_REQUEST, record.conn_input_queue, 0, nullptr);
 }
@@ -472,11 +475,6 @@ bool ConnectionPort::leaves_messages() {
     if (scan->pending && in_a_set) FD_SET(handle, scan->pending);
     ++scan->nRequests;
     return true;
-}
-
-bool ConnectionPort::sends_pieces() const {
-    return layers_.size() == 1 && protocol_ && protocol_->sends_length_and_bytes() &&
-           transport_->takes_pieces();
 }
 
 int ConnectionPort::poll_until(const std::function<bool()>& done, int milliseconds) {

@@ -94,21 +94,25 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
     std::vector<std::shared_ptr<ConnectionPort>> full;  // beyond their high-water marks
     for (int i = 0; i < count; ++i) {
         const Slot* found = slot(number_of(handles[i]));
-        int refused = CONN_SUCCESS;
         if (!found || !found->port) {
-            refused = CONN_ERROR_HANDLE;
-        } else if (size <= largest_packet && found->port->sends_pieces()) {
+            if (result == CONN_SUCCESS) result = CONN_ERROR_HANDLE;
+            continue;
+        }
+        if (size <= largest_packet && found->port->sends_length_and_bytes()) {
             if (!piece.block) {
                 piece = output_blocks.add(framed, 2);
                 ++piece.block->pieces;
             }
-            if (found->port->transport().add_piece(piece)) full.push_back(found->port);
-            added += static_cast<int64_t>(piece.size());
-        } else {
-            const Visit port(found->port);
-            refused = port->Send(&framed[1], 1, nullptr);
+            const FDPort::Taken taken = found->port->transport().take_piece(piece);
+            if (taken == FDPort::Taken::BeyondHighWater) full.push_back(found->port);
+            if (taken != FDPort::Taken::No) {
+                added += static_cast<int64_t>(piece.size());
+                continue;
+            }
         }
-        if (result == CONN_SUCCESS && refused >= CONN_ERROR_INIT) result = refused;
+        const Visit port(found->port);
+        const int sent = port->Send(&framed[1], 1, nullptr);
+        if (result == CONN_SUCCESS && sent >= CONN_ERROR_INIT) result = sent;
     }
     if (piece.block) output_blocks.release(*piece.block);
     OutputQueue::total.fetch_add(added, std::memory_order_relaxed);

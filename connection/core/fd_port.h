@@ -34,10 +34,9 @@ public:
     virtual void handle_ready(int events) = 0;  // a set of READABLE, WRITABLE, BROKEN
     virtual void write_output() = 0;            // of the last pass
     virtual size_t output_size() const = 0;
-    // For a message that goes to many: whether this port sends such pieces; takes one, and says whether it
-    // crossed the high-water mark.
-    virtual bool takes_pieces() const { return false; }
-    virtual bool add_piece(const OutputPiece& /*piece*/) { return false; }
+    // A message that stands in a block, for many connections at once. No: send it as any other.
+    enum class Taken { No, Yes, BeyondHighWater };
+    virtual Taken take_piece(const OutputPiece& /*piece*/) { return Taken::No; }
     virtual void address_pair(CONN_ADDRESS (&pair)[2]) const;  // local, remote
 
     // Flags 0: now. Others: 2 when output waits, and goes on once it has left; 2 also stops reading.

@@ -3,25 +3,18 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
-#include "connection/locks.h"
 #include "connection/trace.h"
 #include "foundation/memory/allocator.h"
 
 namespace {
 
-ConnCriticalSection& queue_lock = *new ConnCriticalSection;  // outlives every thread
+std::mutex& queue_lock = *new std::mutex;  // outlives every thread
 
 // Where the bytes of a request stand that is one block with them.
 unsigned char* bytes_behind(request* req) {
     return reinterpret_cast<unsigned char*>(static_cast<request_ex*>(req) + 1);
-}
-
-void append(conn_queue& q, request* req) {
-    req->req_next = nullptr;
-    req->req_prev = q.q_head ? q.q_tail : nullptr;
-    (q.q_head ? q.q_tail->req_next : q.q_head) = req;
-    q.q_tail = req;
 }
 
 void unlink(conn_queue& q, request* req) {
@@ -42,6 +35,13 @@ void take_of(conn_queue& q, int fd, F hand_on) {
 
 }  // namespace
 
+void append(conn_queue& q, request* req) {
+    req->req_next = nullptr;
+    req->req_prev = q.q_head ? q.q_tail : nullptr;
+    (q.q_head ? q.q_tail->req_next : q.q_head) = req;
+    q.q_tail = req;
+}
+
 request_ex* make_request(const void* data, size_t size, int socket) {
     auto* req = static_cast<request_ex*>(tmalloc(static_cast<int>(sizeof(request_ex) + size)));
     *req = {};
@@ -61,7 +61,7 @@ request_ex* adopt_request(unsigned char* data, size_t size, int socket) {
 
 bool conn_queue_holds(conn_queue* q, int fd) {
     if (!q) return false;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     for (const request* req = q->q_head; req; req = req->req_next)
         if (req->req_socket == fd) return true;
     return false;
@@ -69,7 +69,7 @@ bool conn_queue_holds(conn_queue* q, int fd) {
 
 int conn_queue_is_empty(conn_queue* q) {
     if (!q) return 1;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     return !q->q_head;
 }
 
@@ -81,7 +81,7 @@ void conn_free_request(request* req) {
 
 request* conn_get_request_from_queue(conn_queue* q) {
     if (!q) return nullptr;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     request* req = q->q_head;
     if (req) unlink(*q, req);
     return req;
@@ -93,13 +93,13 @@ void conn_free_queue(conn_queue* q) {
 
 void conn_clear_queue(conn_queue* q, int fd) {
     if (!q) return;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     take_of(*q, fd, conn_free_request);
 }
 
 void conn_append_queue(conn_queue* dst_q, conn_queue* src_q) {
     if (!dst_q || !src_q || dst_q == src_q) return;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     if (!src_q->q_head) return;
     src_q->q_head->req_prev = dst_q->q_head ? dst_q->q_tail : nullptr;
     (dst_q->q_head ? dst_q->q_tail->req_next : dst_q->q_head) = src_q->q_head;
@@ -109,7 +109,7 @@ void conn_append_queue(conn_queue* dst_q, conn_queue* src_q) {
 
 void conn_move_queue(conn_queue* dst_q, conn_queue* src_q, int fd) {
     if (!dst_q || !src_q || dst_q == src_q) return;
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     take_of(*src_q, fd, [dst_q](request* req) { append(*dst_q, req); });
 }
 
@@ -118,7 +118,7 @@ void conn_add_request_to_queue(conn_queue* q, request* req) {
         conn_debug_line("Null queue pointer, socket %d\n", req ? req->req_socket : -1);
         return;
     }
-    ConnLock hold(queue_lock);
+    std::lock_guard hold(queue_lock);
     append(*q, req);
 }
 

@@ -41,10 +41,7 @@ public:
     size_t output_size() const override { return output_.size(); }
     int64_t oldest_output() const override { return output_.oldest(); }
     void drop_output() override { output_.clear(); }
-    bool takes_pieces() const override {
-        return GetState() == PORT_STATE_CONNECTED && !blocking_ && !write_error_;
-    }
-    bool add_piece(const OutputPiece& piece) override;
+    Taken take_piece(const OutputPiece& piece) override;
 
 private:
     bool accept_one();
@@ -228,18 +225,19 @@ int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     if (blocking_) return send_blocking(buffers, count);
     const OutputPiece piece = lib().output_blocks.add(buffers, count);
     OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
-    if (add_piece(piece)) tell_high_water();
+    if (take_piece(piece) == Taken::BeyondHighWater) tell_high_water();
     return CONN_SUCCESS;
 }
 
-bool FDTCPPort::add_piece(const OutputPiece& piece) {
+FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
+    if (GetState() != PORT_STATE_CONNECTED || blocking_ || write_error_) return Taken::No;
     const size_t before = output_.size();
     output_.add(piece, lib().now);
     if (!listed_ && !output_.behind()) {
         listed_ = true;
         lib().has_output(*this);
     }
-    return crossed_high_water(before);
+    return crossed_high_water(before) ? Taken::BeyondHighWater : Taken::Yes;
 }
 
 void FDTCPPort::write_output() {
