@@ -115,7 +115,6 @@ void TLogServer::read_options(bool before_configuration) {
             destination.output->configure(options_);
         } else {
             destination.output = TLogOutput::make(name, next->application, hubs_.get(), options_);
-            if (!destination.output) continue;
             added.destinations.push_back(destination);
         }
         next->destinations.push_back(destination);
@@ -177,7 +176,12 @@ void TLogServer::deliver_early_records(const Route& route) {
 }
 
 void TLogServer::close() {
-    for (const auto& [thread, text] : std::exchange(unfinished_, {})) log_debug_line(text);
+    std::map<std::thread::id, std::string> unfinished;
+    {
+        std::lock_guard guard(unfinished_lock_);
+        unfinished.swap(unfinished_);
+    }
+    for (const auto& [thread, text] : unfinished) log_debug_line(text);
     open_ = false;
     take_route(std::make_shared<Route>());
 }

@@ -4,6 +4,7 @@
 
 #include "logging/log_file.h"
 #include "logging/log_lines.h"
+#include "logging/network_output.h"
 
 namespace {
 
@@ -33,10 +34,10 @@ private:
 
 }  // namespace
 
-std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std::string&, const TLogCluster*,
-                                             const TLogOptions& options) {
+std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std::string& application,
+                                             const TLogCluster* hubs, const TLogOptions& options) {
     if (name == "stdout") return std::make_shared<Console>(stdout, options);
     if (name == "stderr") return std::make_shared<Console>(stderr, options);
-    if (name == "network") return nullptr;  // comes with the client of the hub
+    if (name == "network") return std::make_shared<NetworkOutput>(application, hubs, options);
     return std::make_shared<LogFile>(name, options);
 }
