@@ -79,7 +79,7 @@ const int64_t start_time = monotonic_milliseconds();
 int _ConnCreateThread(void (*proc)(void*), void* arg, unsigned long* threadHandle) {
     if (!threadHandle) return CONN_ERROR_ARG;
     *threadHandle = 0;
-    auto start = std::make_unique<ThreadStart>(proc, arg);
+    auto start = std::make_unique<ThreadStart>(ThreadStart{proc, arg});
     pthread_t thread;
     if (pthread_create(&thread, nullptr, run_thread, start.get()) != 0) {
         constexpr std::string_view text = "Cannot create thread\n";

@@ -15,8 +15,7 @@ struct SourcePlace {
 
 // A format together with the place that prints it.
 struct TraceFormat {
-    TraceFormat(const char* format, SourcePlace place = SourcePlace::here())
-        : text(format), where(place) {}
+    TraceFormat(const char* format, SourcePlace place = SourcePlace::here()) : text(format), where(place) {}
     const char* text;
     SourcePlace where;
 };
@@ -30,14 +29,28 @@ void conn_count_error();  // in the statistics of the current instance
 // Counts the error and begins its line; false when error lines are off.
 bool conn_begin_error_line(const SourcePlace& where);
 
+// conn_printf for a format that is handed on.
+template <class... Arguments>
+void conn_print_line(const char* format, Arguments... arguments) {
+    if constexpr (sizeof...(arguments) == 0)
+        conn_printf("%s", format);
+    else
+        conn_printf(format, arguments...);
+}
+
 template <class... Arguments>
 void conn_error_line(TraceFormat format, Arguments... arguments) {
-    if (conn_begin_error_line(format.where)) conn_printf(format.text, arguments...);
+    if (conn_begin_error_line(format.where)) conn_print_line(format.text, arguments...);
+}
+
+template <class... Arguments>
+void conn_trace_line(const char* format, Arguments... arguments) {
+    if (conn_trace_flags & CONN_TRACE_CALL) conn_print_line(format, arguments...);
 }
 
 template <class... Arguments>
 void conn_debug_line(const char* format, Arguments... arguments) {
-    if (conn_trace_flags & CONN_TRACE_DEBUG) conn_printf(format, arguments...);
+    if (conn_trace_flags & CONN_TRACE_DEBUG) conn_print_line(format, arguments...);
 }
 
 // Names an inner call that failed, "Init()" say; returns its result.

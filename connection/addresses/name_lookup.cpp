@@ -60,7 +60,7 @@ int reverse_look_up(const void* address, int size, int flags, CONN_ADDRESS* name
         conn_error_line("cannot resolve ip address to the FQDN\n");
         return CONN_ERROR_RESOLVE;
     }
-    if (conn_trace_flags & CONN_TRACE_CALL) conn_printf("address resolved to: %s\n", host);
+    conn_trace_line("address resolved to: %s\n", host);
     return name ? ConnInitHostPortAddress(name, host, 0) : 0;
 }
 

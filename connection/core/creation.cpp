@@ -329,8 +329,8 @@ int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool bloc
         return CONN_SUCCESS;
     }
     const CONN_ADDR_EX& host = remote.addr.addr_ex;
-    const auto query =
-        std::make_shared<AddressQuery>(this, port.GetConnHandle(), host.port, mode, conn_is_ipv6_enable());
+    const auto query = std::make_shared<AddressQuery>(
+        AddressQuery{this, port.GetConnHandle(), host.port, mode, conn_is_ipv6_enable()});
     rd_aaaa* list = nullptr;
     hostent* entry = nullptr;
     const int request =

@@ -74,11 +74,6 @@ int cannot_load(const char* file, const char* why) {
     return CONN_ERROR_NO_SECURITY_MODULE;
 }
 
-template <class... Arguments>
-void trace_line(const char* format, Arguments... arguments) {
-    if (conn_trace_flags & CONN_TRACE_CALL) conn_printf(format, arguments...);
-}
-
 }  // namespace
 
 const char* GetSecurityModuleName(SCPROVIDER provider) {
@@ -92,17 +87,17 @@ int ConnLoadSecurityModule() {
     std::lock_guard guard(loader_lock);
     if (module) return CONN_SUCCESS;
 
-    trace_line("Attempt to load security modules in priority order\n");
+    conn_trace_line("Attempt to load security modules in priority order\n");
     const char* file = nullptr;
     for (const auto& each : providers) {
         file = each.file;
         module_file = dlopen(file, RTLD_NOW | RTLD_GLOBAL);
         if (module_file) break;
-        trace_line("Unable to load security module %s, error code '%s'\n", file, dlerror());
+        conn_trace_line("Unable to load security module %s, error code '%s'\n", file, dlerror());
     }
     if (!module_file)
         return cannot_load(GetSecurityModuleName(SCPROVIDER_OPENSSL), "Unable to load any module file");
-    trace_line("Security module %s loaded\n", file);
+    conn_trace_line("Security module %s loaded\n", file);
 
     const auto query = reinterpret_cast<QueryInterfaceProc>(dlsym(module_file, "QueryInterface"));
     if (!query) return cannot_load(file, "entry point is not defined");

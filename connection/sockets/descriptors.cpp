@@ -52,7 +52,7 @@ int conn_get_tos(int sd) {
     int tos = 0;
     socklen_t size = sizeof tos;
     if (sd < 0 || getsockopt(sd, IPPROTO_IP, IP_TOS, &tos, &size) == 0) return tos;
-    if (conn_trace_flags & CONN_TRACE_CALL) conn_printf("conn_get_tos(%d) failed\n", sd);
+    conn_trace_line("conn_get_tos(%d) failed\n", sd);
     return 0;
 }
 

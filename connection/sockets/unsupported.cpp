@@ -1,5 +1,6 @@
 // Calls that the older interface still accepts and doesn't carry out; while debug-api is on each says so.
 #include "connection/connlib.h"
+#include "connection/trace.h"
 
 namespace {
 
@@ -7,7 +8,7 @@ template <class... Arguments>
 void not_carried_out(const char* call, Arguments... arguments) {
     if (!conn_debug_api) return;
     conn_printf("Unimplemented call - ");
-    conn_printf(call, arguments...);
+    conn_print_line(call, arguments...);
 }
 
 template <class Result>
