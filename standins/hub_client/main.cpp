@@ -92,14 +92,15 @@ bool send_event(QVServerPair& hub, const std::string& text) {
 // The hub confirms another registration once it has dealt with all that came before.
 bool send_events(QVServerPair& hub, const Consumer& consumer, int count, const std::string& text) {
     constexpr size_t most_unsent = 1 << 20;
-    if (!poll_until([&] { return hub.is_registered(); })) return false;
     for (int i = 1; i <= count; i++) {
         if (!send_event(hub, count > 1 ? text + ' ' + std::to_string(i) : text)) return false;
         if (hub.unsent() > most_unsent && !poll_until([&] { return hub.unsent() == 0; })) return false;
     }
     const int before = consumer.confirmations;
     tell(hub, QVMSG_REGISTER);
-    return poll_until([&] { return consumer.confirmations > before; });
+    const auto confirmed = [&] { return consumer.confirmations > before; };
+    // Another hub's confirmation, after this one is lost, says nothing about the events.
+    return poll_until([&] { return confirmed() || !hub.is_registered(); }) && confirmed();
 }
 
 // HOST:PORT[,HOST:PORT]
@@ -113,6 +114,7 @@ KVListOwner hubs_in(const std::string& text) {
         ports[i] = std::atoi(hosts[i].c_str() + colon + 1);
         hosts[i].resize(colon);
     }
+    if (hosts[0].empty()) return nullptr;
     return KVListOwner(logCreateClusterEx(hosts[0].c_str(), ports[0], 1, "primary",
                                           hosts[1].empty() ? nullptr : hosts[1].c_str(), ports[1], 2,
                                           "backup"));
@@ -122,6 +124,7 @@ int run(const KVListOwner& hubs, const std::string& command, const std::string& 
     Consumer consumer;
     QVServerPair hub(hubs.get(), &consumer, 500);
     if (command == "watch") return watch(hub, std::atoi(argument.c_str()));
+    if (!poll_until([&] { return hub.is_registered(); })) return 1;
     const int count = command == "flood" ? std::atoi(argument.c_str()) : 1;
     const int64_t start = g_clock64();
     if (!send_events(hub, consumer, count, command == "flood" ? "Event" : argument)) {
