@@ -16,6 +16,10 @@
 
 namespace {
 
+const cfg_connection_manager& settings() {
+    return *cfg_lib_manager::instance()->get_connection_manager();
+}
+
 int connection_failed(int fd) {
     CfgClient& client = CfgClient::instance();
     if (CfgSession* session = client.find_link(fd)) {
@@ -96,7 +100,7 @@ unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
 unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameters) {
     const std::string tls = conn_cfg_get_transport_option(link_parameters, "tls", "");
     const bool can_upgrade = tls != "1" && conn_get_capabilites() & 1;
-    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
+    const int latest = settings().get_latest_protocol();
 
     cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
     hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
@@ -114,7 +118,7 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
 }
 
 unsigned long CfgSession::fill_registration(XKVList* parameters, cfg_message& message) const {
-    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
+    const int latest = settings().get_latest_protocol();
     message.set_int(IATRCFG_APPTYPE, std::atoi(login_text(parameters, "app-type").c_str()));
     message.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
     if (XKVListGetPair(XKVListGetListValue(parameters, "kestrin"), "user-name")) {
@@ -255,8 +259,7 @@ CfgAnswer CfgSession::ask(cfg_message request) {
     waits_for_ = post(std::move(request));
     if (!waits_for_) return {CFGConnWriteError, {}};
     heard_ = Clock::now();
-    const std::chrono::milliseconds limit(
-        cfg_lib_manager::instance()->get_connection_manager()->get_request_timeout());
+    const std::chrono::milliseconds limit(settings().get_request_timeout());
     while (posted_.contains(waits_for_)) {
         if (limit.count() && Clock::now() - heard_ >= limit) {
             cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);

@@ -168,7 +168,7 @@ private:
                 server.server_version->szVersion = StringCreate("8.5.1.0");
                 cfg_old_packer packer(1024);
                 packer.set_protocol_id(static_cast<unsigned long>(protocol));
-                cfg_lib_manager::instance()->get_schema_manager()->pack(packer, protocol, &server, -1);
+                cfg_dictionary().pack(packer, protocol, &server, -1);
                 cfg_message message(MSGCFG_SCHEMAINFO);
                 message.set_string(SATRCFG_SCHEMAINFO, packer.str());
                 return reply(std::move(message));
