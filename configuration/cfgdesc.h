@@ -84,8 +84,4 @@ private:
     cfglib_schema schema_manager_;
 };
 
-inline const cfglib_schema& cfg_dictionary() {
-    return *cfg_lib_manager::instance()->get_schema_manager();
-}
-
 extern "C" int ConfSetPackCodeType(_CfgPackCodeType type);  // 1

@@ -36,6 +36,7 @@ public:
     void set_segment_header(const char* text);
     void close();  // from now on nothing is logged
     bool is_open() const { return open_; }
+    bool is_wanted(int priority) const { return priority >= lowest_level_.load(std::memory_order_relaxed); }
 
     void message(int id, const void* data, int length, int data_format, va_list args);
     void print(const char* format, va_list args);  // becomes a debug record with each line feed
@@ -67,7 +68,6 @@ private:
     void take_route(std::shared_ptr<const Route> next);
     std::shared_ptr<const Route> route() const;
 
-    bool is_wanted(int priority) const { return priority >= lowest_level_.load(std::memory_order_relaxed); }
     static void begin(TLogMessage& record, const Route& route, int id, int priority);
     void log(const TLogMessage& record, const Route& route);
     void log_debug_line(std::string_view text);

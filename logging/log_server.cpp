@@ -99,6 +99,10 @@ int CGLogServer::do_disconnect() {
     return FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(m_hServer))) == 0;
 }
 
+bool CGLogServer::wants(int priority) const {
+    return !log_ || !log_->is_open() || log_->is_wanted(priority);
+}
+
 long CGLogServer::printfV(const char* format, va_list args) {
     if (log_ && log_->is_open()) {
         log_->print(format, args);

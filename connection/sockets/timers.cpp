@@ -1,4 +1,5 @@
-// The timers of the older interface, which call a plain function with a number.
+// Timers that call a plain function: those of the older interface, which get a number, and those that get a
+// pointer.
 #include <algorithm>
 #include <climits>
 

@@ -1,0 +1,91 @@
+#include "server/application.h"
+
+#include <strings.h>
+
+#include <cstdlib>
+
+#include "foundation/lists/kvlist.h"
+#include "foundation/text/safe.h"
+#include "server/events.h"
+
+ApplicationOwner copy_of(const CfgApplication* application) {
+    return ApplicationOwner(static_cast<CfgApplication*>(
+        ConfCopyObject(CFGApplication, const_cast<CfgApplication*>(application), 0)));
+}
+HostOwner copy_of(const CfgHost* host) {
+    return HostOwner(static_cast<CfgHost*>(ConfCopyObject(CFGHost, const_cast<CfgHost*>(host), 0)));
+}
+
+const char* CGCfgApplication::GetCfgKVListStr(const TKVList* list, const char* section, const char* key) {
+    if (section) list = TKVListGetListValueU(list, section);
+    return TKVListGetStringValueU(list, key);
+}
+
+int CGCfgApplication::GetCfgKVListBool(const TKVList* list, const char* section, const char* key) {
+    const char* value = GetCfgKVListStr(list, section, key);
+    if (!value) return -1;
+    for (const char* yes : {"on", "true", "1", "yes", "t", "y"})
+        if (strcasecmp(value, yes) == 0) return 1;
+    return 0;
+}
+
+int CGCfgApplication::GetCfgKVListInt(const TKVList* list, const char* section, const char* key) {
+    const char* value = GetCfgKVListStr(list, section, key);
+    return value ? std::atoi(value) : -1;
+}
+
+unsigned long CGCfgApplication::GetCfgKVListULong(const TKVList* list, const char* section, const char* key) {
+    const char* value = GetCfgKVListStr(list, section, key);
+    return value ? std::strtoul(value, nullptr, 10) : 0;
+}
+
+const char* CGCfgApplication::GetCfgOptionStr(const char* section, const char* key) const {
+    return GetCfgKVListStr(options(), section, key);
+}
+int CGCfgApplication::GetCfgOptionBool(const char* section, const char* key) const {
+    return options() ? GetCfgKVListBool(options(), section, key) : 0;
+}
+int CGCfgApplication::GetCfgOptionInt(const char* section, const char* key) const {
+    return GetCfgKVListInt(options(), section, key);
+}
+unsigned long CGCfgApplication::GetCfgOptionULong(const char* section, const char* key) const {
+    return GetCfgKVListULong(options(), section, key);
+}
+const char* CGCfgApplication::GetCfgUserPropertiesStr(const char* section, const char* key) const {
+    return GetCfgKVListStr(user_properties(), section, key);
+}
+int CGCfgApplication::GetCfgUserPropertiesBool(const char* section, const char* key) const {
+    return user_properties() ? GetCfgKVListBool(user_properties(), section, key) : 0;
+}
+int CGCfgApplication::GetCfgUserPropertiesInt(const char* section, const char* key) const {
+    return GetCfgKVListInt(user_properties(), section, key);
+}
+
+int CGCfgApplication::GetKestrinInfoInt(const char* name) const {
+    const ZuvIzaver* server = m_cfgAppInfo ? m_cfgAppInfo->serverInfo : nullptr;
+    if (!server) return -1;
+    if (strcasecmp(name, "port") == 0) return server->port ? std::atoi(server->port) : 0;
+    return strcasecmp(name, "timeout") == 0 ? static_cast<int>(server->timeout) : -1;
+}
+
+void CGCfgApplication::DumpOptions(const char* header) const {
+    DumpKVList(header, options());
+}
+void CGCfgApplication::DumpUserPoperties(const char* header) const {
+    DumpKVList(header, user_properties());
+}
+
+void CGCfgApplication::DumpKVList(const char* header, const TKVList* list) {
+    if (header) _traceHigh("%s\n", header);
+    for (const TKVPair* pair = list ? list->list : nullptr; pair; pair = pair->kv_next) {
+        const bool secret = safe_stristr(pair->key, "password") != nullptr;
+        if (pair->type == KVTypeList)
+            DumpKVList(nullptr, TKVListListValue(pair));
+        else if (secret && (pair->type == KVTypeString || pair->type == KVTypeInt))
+            _traceHigh("Option '%s'='%s'\n", pair->key, "*******");
+        else if (pair->type == KVTypeString)
+            _traceHigh("Option '%s'='%s'\n", pair->key, TKVListStringValue(pair));
+        else if (pair->type == KVTypeInt)
+            _traceHigh("Option '%s'='%d'\n", pair->key, TKVListIntValue(pair));
+    }
+}

@@ -1,0 +1,58 @@
+// An application object with its host, and typed readers of its options.
+#pragma once
+
+#include <memory>
+
+#include "configuration/cfglib.h"
+
+struct FreeObject {
+    void operator()(CfgApplication* object) const { ConfFreeObject(CFGApplication, object, 0); }
+    void operator()(CfgHost* object) const { ConfFreeObject(CFGHost, object, 0); }
+};
+using ApplicationOwner = std::unique_ptr<CfgApplication, FreeObject>;
+using HostOwner = std::unique_ptr<CfgHost, FreeObject>;
+
+ApplicationOwner copy_of(const CfgApplication* application);  // nothing for nothing
+HostOwner copy_of(const CfgHost* host);
+
+// The wrapper owns neither object. Sections and keys are found in any letter case; without a section the key
+// is looked for at the top.
+class CGCfgApplication {
+public:
+    explicit CGCfgApplication(CfgApplication* application = nullptr, CfgHost* host = nullptr)
+        : m_cfgAppInfo(application), m_cfgHost(host) {}
+
+    CfgApplication* GetThisCfgApplication() const { return m_cfgAppInfo; }
+    CfgHost* GetThisCfgHost() const { return m_cfgHost; }
+    unsigned long GetDBID() const { return m_cfgAppInfo ? m_cfgAppInfo->DBID : 0; }
+    const char* GetName() const { return m_cfgAppInfo ? m_cfgAppInfo->name : nullptr; }
+    LIST* GetConnections() const { return m_cfgAppInfo ? m_cfgAppInfo->appServerDBIDs : nullptr; }
+
+    static const char* GetCfgKVListStr(const TKVList* list, const char* section, const char* key);
+    static int GetCfgKVListBool(const TKVList* list, const char* section, const char* key);  // -1 when absent
+    static int GetCfgKVListInt(const TKVList* list, const char* section, const char* key);   // -1 when absent
+    static unsigned long GetCfgKVListULong(const TKVList* list, const char* section, const char* key);
+
+    // Without any list a boolean reads as 0.
+    const char* GetCfgOptionStr(const char* section, const char* key) const;
+    int GetCfgOptionBool(const char* section, const char* key) const;
+    int GetCfgOptionInt(const char* section, const char* key) const;
+    unsigned long GetCfgOptionULong(const char* section, const char* key) const;
+    const char* GetCfgUserPropertiesStr(const char* section, const char* key) const;
+    int GetCfgUserPropertiesBool(const char* section, const char* key) const;
+    int GetCfgUserPropertiesInt(const char* section, const char* key) const;
+
+    int GetKestrinInfoInt(const char* name) const;  // "port" or "timeout" of the server; else -1
+
+    // Traces the options, but no passwords.
+    void DumpOptions(const char* header) const;
+    void DumpUserPoperties(const char* header) const;
+    static void DumpKVList(const char* header, const TKVList* list);
+
+private:
+    const TKVList* options() const { return m_cfgAppInfo ? m_cfgAppInfo->options : nullptr; }
+    const TKVList* user_properties() const { return m_cfgAppInfo ? m_cfgAppInfo->userProperties : nullptr; }
+
+    CfgApplication* m_cfgAppInfo;
+    CfgHost* m_cfgHost;
+};

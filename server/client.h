@@ -1,0 +1,38 @@
+// One accepted client connection, and the server's side of the message protocol on it.
+#pragma once
+
+#include <cstdint>
+#include <unordered_set>
+#include <utility>
+
+#include "connection/connlib.h"
+#include "server/subscriptions.h"
+
+class CGQVMessageDispatcher;
+
+class CGQVClientProxy {
+public:
+    CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher);
+    ~CGQVClientProxy();
+    CGQVClientProxy(const CGQVClientProxy&) = delete;
+    CGQVClientProxy& operator=(const CGQVClientProxy&) = delete;
+
+    CONN_HANDLE* connection() const { return connection_; }
+    int get_handle() const { return static_cast<int>(reinterpret_cast<intptr_t>(connection_)); }
+
+    // Deals with one received packet: 0, or -1 for one that was neither dispatched nor answered.
+    int handle_data(const void* buffer, unsigned long length);
+
+    // True once for each message, so that a client that wants one for several reasons gets it once.
+    bool choose_for(uint64_t message) { return std::exchange(chosen_for_, message) != message; }
+
+    std::unordered_set<Interest> interests;  // its subscriptions, kept by the subscription manager
+    const char* fault = nullptr;             // why it is to be dropped, if it is
+
+private:
+    int confirm_connection();  // answers a registration
+
+    CONN_HANDLE* connection_;
+    CGQVMessageDispatcher& dispatcher_;
+    uint64_t chosen_for_ = 0;
+};

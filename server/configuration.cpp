@@ -1,0 +1,330 @@
+#include "server/configuration.h"
+
+#include <cstdlib>
+
+#include "connection/connlib.h"
+#include "foundation/containers/support_list.h"
+#include "logging/log_record.h"
+#include "peers/startup.h"
+#include "server/database_links.h"
+#include "server/events.h"
+#include "server/server.h"
+
+namespace {
+
+constexpr int cluster_id = 18;
+constexpr unsigned long retry_delay =
+    10000;  // milliseconds between attempts to reach the configuration service
+constexpr unsigned long no_application_name = 0xAAAA;
+constexpr int agent_check_interval = 10;  // seconds
+
+CGQVLogSystem& events() {
+    return *CGQVLogSystem::instance();
+}
+
+template <class Owner>
+Owner read_first(int handle, int type, const TKVList* filter) {
+    LIST* found = ListCreate();
+    unsigned long error = 0;
+    ConfGetObjectInfo(handle, type, const_cast<TKVList*>(filter), &error, found);
+    Owner first;
+    if (found->pNodeHead) {
+        first.reset(static_cast<typename Owner::pointer>(found->pNodeHead->pObject));
+        ListRemoveNode(found, found->pNodeHead);
+    }
+    ConfFreeObjectList(type, found);
+    ListDelete(found);
+    return first;
+}
+
+template <class Owner>
+Owner read_by_dbid(int handle, int type, unsigned long dbid) {
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddInt(filter.get(), "dbid", static_cast<int>(dbid));
+    return handle && dbid ? read_first<Owner>(handle, type, filter.get()) : nullptr;
+}
+
+const char* text(const char* string) {
+    return string ? string : "";
+}
+int port_of(const ZuvIzaver* server) {
+    return server && server->port ? std::atoi(server->port) : 0;
+}
+
+CGServerManager& server() {
+    return *CGServerManager::instance();
+}
+
+void trace_error(const char* message, unsigned long error) {
+    int type = 0;
+    ConfGetErrorInfo(error, &type, nullptr, nullptr);
+    _traceHigh("[logCfgError] %s, error code='%d' type='%d'\n", message, static_cast<int>(error), type);
+}
+
+}  // namespace
+
+ApplicationOwner read_application(int handle, unsigned long dbid) {
+    return read_by_dbid<ApplicationOwner>(handle, CFGApplication, dbid);
+}
+HostOwner read_host(int handle, unsigned long dbid) {
+    return read_by_dbid<HostOwner>(handle, CFGHost, dbid);
+}
+
+CGCfgConnection::SynchronousCalls::SynchronousCalls(CGCfgConnection& connection)
+    : connection_(connection), before_(std::exchange(connection.synchronous_, true)) {
+    if (!before_) ConfSetCallMode(connection_.GetHandle(), CFGSync);
+}
+CGCfgConnection::SynchronousCalls::~SynchronousCalls() {
+    connection_.synchronous_ = before_;
+    if (!before_) ConfSetCallMode(connection_.GetHandle(), CFGAsync);
+}
+
+CGCfgConnection::CGCfgConnection()
+    : cluster_(static_cast<CGCfgCluster*>(CGClusterManager::instance()->create_cluster(
+          &policy_, GSTL_TYPE_PRIMARY_BACKUP, cluster_id, cluster_id, &factory_))) {
+    cluster_->set_consumer(this);
+}
+CGCfgConnection::~CGCfgConnection() {
+    CGClusterManager::instance()->remove_cluster(cluster_id);
+}
+
+bool CGCfgConnection::CfgConnected() const {
+    return cluster_->get_state() != GSTL_CSTATE_DISCONNECTED;
+}
+
+int CGCfgConnection::GetHandle() const {
+    const CGClusterServer* server = cluster_->get_current_server();
+    return server && server->get_conn_state() != GSTL_CONNSTATE_DISCONNECTED
+               ? static_cast<int>(server->get_socket())
+               : 0;
+}
+
+ApplicationOwner CGCfgConnection::GetCfgApplication(unsigned long dbid) {
+    return read_application(GetHandle(), dbid);
+}
+HostOwner CGCfgConnection::GetCfgHost(unsigned long dbid) {
+    return read_host(GetHandle(), dbid);
+}
+
+ApplicationOwner CGCfgConnection::GetCfgConnection(const CfgApplication* application, int type) {
+    const LIST* connections = application ? application->appServerDBIDs : nullptr;
+    for (const NODE* node = connections ? connections->pNodeHead : nullptr; node; node = node->pNodeNext) {
+        ApplicationOwner found = GetCfgApplication(static_cast<CfgConnInfo*>(node->pObject)->appServerDBID);
+        if (found && found->type == type) return found;
+    }
+    return nullptr;
+}
+
+// ---- connecting -----------------------------------------------------------------------------------------
+
+unsigned long CGCfgConnection::connection_error() const {
+    auto* server = static_cast<CGCfgClusterServer*>(cluster_->get_current_server());
+    return server ? server->get_connection_error() : static_cast<unsigned long>(-1);
+}
+
+unsigned long CGCfgConnection::ConnectToConfiguration() {
+    if (CfgConnected()) return 0;
+    if (info_.appName.empty()) {
+        events().message(4502, "Kestrin", "", info_.host.c_str(), info_.port, "Application name is NULL");
+        return no_application_name;
+    }
+    cluster_->set_bootstrap_server(info_.host.c_str(), info_.port, &factory_);
+    cluster_->connect(GC_CONN_SYNC);
+    return CfgConnected() ? 0 : connection_error();
+}
+
+unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
+    info_ = info;
+    if (const unsigned long error = ConnectToConfiguration()) {
+        trace_error("Cannot connect to Kestrin", error);
+        return error;
+    }
+    _traceHigh("Getting the main application info...\n");
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddString(filter.get(), "name", info_.appName.c_str());
+    TKVListAddInt(filter.get(), "app_type", info_.type);
+    application_ = read_first<ApplicationOwner>(GetHandle(), CFGApplication, filter.get());
+    if (!application_) {
+        events().message(10054, info_.appName.c_str(), info_.type);
+    } else {
+        if (const ZuvIzaver* own = application_->serverInfo) host_ = GetCfgHost(own->hostDBID);
+        if (!host_) _traceHigh("Application is not assigned to host. Used default falue %s\n", "Unknown");
+        main_ = CGCfgApplication(application_.get(), host_.get());
+        CGDServerLinks.SetClient(copy_of(application_.get()), copy_of(host_.get()));
+        log_cluster_ = find_log_cluster();
+    }
+    events().configure(application_.get(), log_cluster_.get());
+    events().message(20055);
+    return 0;
+}
+
+// The hub above this one, if there is any: the own log goes there.
+KVListOwner CGCfgConnection::find_log_cluster() {
+    const ApplicationOwner primary = GetCfgConnection(application_.get(), CFGQuorvane);
+    const ZuvIzaver* server = primary ? primary->serverInfo : nullptr;
+    const HostOwner host = server ? GetCfgHost(server->hostDBID) : nullptr;
+    if (!host) return nullptr;
+    _traceHigh("Connections: Quorvane Primary - %s:%s\n", text(host->name), text(server->port));
+
+    const ApplicationOwner backup = GetCfgApplication(server->backupServerDBID);
+    const ZuvIzaver* backup_server = backup ? backup->serverInfo : nullptr;
+    const HostOwner backup_host = backup_server ? GetCfgHost(backup_server->hostDBID) : nullptr;
+    if (backup_host)
+        _traceHigh("Connections: Quorvane Backup - %s:%s\n", text(backup_host->name),
+                   text(backup_server->port));
+    else if (server->backupServerDBID)
+        _traceHigh("Connections: Unable to retrieve backup Quorvane DBID %d\n",
+                   static_cast<int>(server->backupServerDBID));
+    else
+        _traceHigh("Connections: No backup Quorvane\n");
+
+    return KVListOwner(logCreateClusterEx(
+        host->name, port_of(server), primary->DBID, primary->name, backup_host ? backup_host->name : nullptr,
+        backup_host ? port_of(backup_server) : 0, backup_host ? backup->DBID : 0,
+        backup_host ? backup->name : nullptr));
+}
+
+void CGCfgConnection::subscribe(int type) {
+    unsigned long error = 0;
+    ConfRegisterObjectType(GetHandle(), type, 0, &error);
+    events().message(error ? 10053 : 20054);
+}
+
+void CGCfgConnection::OnConnect() {
+    const CGClusterServer* server = cluster_->get_current_server();
+    const bool restored = ConfGetConnectionFlag(GetHandle(), CFGConnectionRestored) != 0;
+    _traceHigh(restored ? "...Session looks restored, No registration needed.\n"
+                        : "...Session wasn't restored, just reconnected.\n");
+    info_.host = server->get_host();
+    info_.port = server->get_port();
+
+    const bool were_synchronous = std::exchange(synchronous_, true);  // as each new connection is
+    subscribe(CFGApplication);
+    subscribe(CFGHost);
+    if (!restored && application_) take_missed_changes();
+    synchronous_ = were_synchronous;
+    if (!synchronous_) ConfSetCallMode(GetHandle(), CFGAsync);
+}
+
+// What changed while nobody told us: the objects as they are now, compared with ours.
+void CGCfgConnection::take_missed_changes() {
+    void* delta = nullptr;
+    const ApplicationOwner application = GetCfgApplication(application_->DBID);
+    if (application && ConfDiffObject(CFGApplication, application_.get(), application.get(), &delta) > 0 &&
+        delta) {
+        const ApplicationDelta owned(static_cast<CfgDeltaApplication*>(delta));
+        take_application_delta(owned.get());
+    }
+    delta = nullptr;
+    const HostOwner host = host_ ? GetCfgHost(host_->DBID) : nullptr;
+    if (host && ConfDiffObject(CFGHost, host_.get(), host.get(), &delta) > 0 && delta) {
+        const HostDelta owned(static_cast<CfgDeltaHost*>(delta));
+        take_host_delta(owned.get());
+    }
+}
+
+// At once, after the server's own time-out, and then every ten seconds, until it works.
+void CGCfgConnection::OnClusterDisconnect() {
+    const CGClusterServer* server = cluster_->get_first_server();
+    ReConnect(server && server->get_timeout() > 0 ? static_cast<unsigned long>(server->get_timeout())
+                                                  : retry_delay);
+}
+
+void CGCfgConnection::ReConnect(unsigned long delay) {
+    if (cluster_->get_state() == GSTL_CSTATE_CONNECTED) return;
+    cluster_->connect(GC_CONN_SYNC);
+    if (cluster_->get_state() != GSTL_CSTATE_CONNECTED)
+        conn_add_timer(
+            delay, [](unsigned long) { server().ReConnect(retry_delay); }, 0);
+}
+
+// ---- changes --------------------------------------------------------------------------------------------
+
+void CGCfgConnection::OnEvent(_CfgEvent* event) {
+    if (event->cfgEventType != CFGObjectInfoChanged || !event->cfgObject || !application_) return;
+    if (event->cfgObjectType == CFGApplication) {
+        auto* delta = static_cast<CfgDeltaApplication*>(event->cfgObject);
+        if (delta->deltaApplication && delta->deltaApplication->DBID == application_->DBID)
+            take_application_delta(delta);
+    } else if (event->cfgObjectType == CFGHost) {
+        auto* delta = static_cast<CfgDeltaHost*>(event->cfgObject);
+        if (host_ && delta->deltaHost && delta->deltaHost->DBID == host_->DBID) take_host_delta(delta);
+    }
+}
+
+void CGCfgConnection::take_application_delta(CfgDeltaApplication* delta) {
+    const ZuvIzaver* server = delta->deltaApplication ? delta->deltaApplication->serverInfo : nullptr;
+    if (server && server->hostDBID) take_host_assignment(server->hostDBID);
+    ConfUpdateObject(CFGApplication, application_.get(), delta);
+    CGDServerLinks.UpdateClient(delta);
+    events().reconfigure(delta);
+    listener().change(
+        ApplicationDelta(static_cast<CfgDeltaApplication*>(ConfCopyObject(CFGApplication, delta, 1))));
+    application_changed();
+}
+
+void CGCfgConnection::take_host_assignment(unsigned long dbid) {
+    if (host_) {
+        if (host_->DBID != dbid)
+            _traceHigh(
+                "Attempt of reassigning of the application from host '%s' (dbid=%d) to host with dbid=%d has "
+                "been ignored.\n",
+                text(host_->name), static_cast<int>(host_->DBID), static_cast<int>(dbid));
+        return;
+    }
+    const SynchronousCalls calls(*this);
+    host_ = GetCfgHost(dbid);
+    if (!host_) {
+        _traceHigh("Request of host with dbid=%d is failed\n", static_cast<int>(dbid));
+        return;
+    }
+    main_ = CGCfgApplication(application_.get(), host_.get());
+    SVKLayer_ChangePort(host_->name, agent_port(), 0);
+    CGDServerLinks.SetClient(copy_of(application_.get()), copy_of(host_.get()));
+    _traceHigh("Application has been reassigned to the host '%s'.\n", text(host_->name));
+}
+
+void CGCfgConnection::take_host_delta(CfgDeltaHost* delta) {
+    ConfUpdateObject(CFGHost, host_.get(), delta);
+    listener().change(HostDelta(static_cast<CfgDeltaHost*>(ConfCopyObject(CFGHost, delta, 1))));
+    if (delta->deltaHost->SVKPort) SVKLayer_ChangePort(host_->name, agent_port(), 0);
+}
+
+// ---- the agent ------------------------------------------------------------------------------------------
+
+int CGCfgConnection::agent_port() const {
+    return host_ && host_->SVKPort ? std::atoi(host_->SVKPort) : 0;
+}
+
+void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) {
+    if (!CfgConnected() || !application_) return;
+    const int port = agent_port();
+    if (!port)
+        _traceHigh("Application is not assigned to host. Default falue %d for SVK port will be used\n", port);
+    const ApplicationOwner told = copy_of(application_.get());
+    told->autoRestart = CFGTrue;
+    const int handle = Open_SVKLayerCfg(
+        port, told.get(), agent_check_interval, runMode, status,
+        [](int mode) { return server().SVKChangeRunmode(mode); }, 0);
+    if (handle > 0)
+        events().message(24001, handle);
+    else
+        events().message(14000, port);
+}
+
+int CGCfgConnection::SVKChangeRunmode(int newmode) {
+    events().message(24000, newmode);
+    switch (newmode) {
+        case APP_RUNMODE_PRIMARY:
+            set_current_mode(MODE_PRIMARY);
+            return 1;
+        case APP_RUNMODE_BACKUP:
+            set_current_mode(MODE_BACKUP);
+            return 1;
+        case APP_RUNMODE_EXIT:
+            g_shutdown();
+            return 1;
+        default:
+            return 0;
+    }
+}

@@ -1,0 +1,126 @@
+#include "server/events.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "foundation/text/timestr.h"
+#include "peers/hub_message.h"
+#include "peers/startup.h"
+#include "server/application.h"
+
+CGQVLogSystem* CGQVLogSystem::instance() {
+    static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
+    return log;
+}
+
+void CGQVLogSystem::destroy_instance() {
+    instance()->disconnect();
+}
+
+int CGQVLogSystem::initialize(const char* appName) {
+    const ApplicationOwner application(static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0)));
+    application->name = strdup(appName);
+    application->type = CFGQuorvane;
+    open(application.get(), nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
+    return 0;
+}
+
+static const char* debug_level_in(const TKVList* options) {
+    return CGCfgApplication::GetCfgKVListStr(options, "messages", "debug_level");
+}
+
+long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* cluster) {
+    if (app) {
+        application_name_ = app->name ? app->name : "";
+        application_type_ = app->type;
+        application_dbid_ = static_cast<int>(app->DBID);
+        if (const char* level = debug_level_in(app->options)) set_trace_level(decode_trace_level(level));
+    }
+    return CGLogServer::configure(app, cluster);
+}
+
+long CGQVLogSystem::reconfigure(const _CfgDeltaApplication* delta) {
+    if (debug_level_in(delta->deletedOptions)) set_trace_level(TL_LOW);
+    const TKVList* added = delta->deltaApplication ? delta->deltaApplication->options : nullptr;
+    for (const TKVList* options : {static_cast<const TKVList*>(delta->changedOptions), added})
+        if (const char* level = debug_level_in(options)) set_trace_level(decode_trace_level(level));
+    return CGLogServer::reconfigure(delta);
+}
+
+TGQVLogTraceLevel CGQVLogSystem::decode_trace_level(const char* text) {
+    const bool known = text && text[0] >= '0' && text[0] <= '3' && !text[1];
+    return known ? static_cast<TGQVLogTraceLevel>(text[0] - '0') : TL_NO;
+}
+
+void CGQVLogSystem::set_trace_level(TGQVLogTraceLevel level) {
+    constexpr const char* names[] = {"TL_NO", "TL_HIGH", "TL_NORMAL", "TL_LOW"};
+    trace_level_ = level;
+    printf("Debug level has been set to the value %d (%s)\n", level, names[level]);
+}
+
+int CGQVLogSystem::QueueLogMessage(int id, const char* text) {
+    const timeval now = usectime();
+    TLogMessage record{};
+    record.length = sizeof record;
+    record.timeGenerated = record.timeWritten = now.tv_sec;
+    record.usec = static_cast<int>(now.tv_usec);
+    record.ID = id;
+    record.priority = LOG_MSG_DEBUG;
+    record.priorityMask = 1;
+    record.appType = application_type_;
+    record.appDBID = application_dbid_;
+    log_copy_text(record.appname, application_name_);
+    log_copy_text(record.hostname, "localhost");
+    log_copy_text(record.text, text);
+
+    const QVMessageOwner form(qvAllocMessage());
+    form->msgType = QVMSG_LOG_RECORD;
+    form->msgOrigin = application_dbid_;
+    form->msgKey.iFlags = QVKEY_INT | QVKEY_ULONG;
+    form->msgKey.iKeyValue = application_dbid_;
+    form->msgKey.ulKeyValue = static_cast<unsigned long>(id);
+    form->pvData = log_pack_on_heap(record, &form->lDataLength);
+    if (!form->pvData) return 28;
+
+    std::string packed = pack_hub_message(form.get());
+    if (packed.empty()) return 28;
+    if (own_events_.post(std::move(packed)))
+        _traceLow("[QueueLogMessage] Message ID %d placed in queue to be send to ODW for Alarm generation\n",
+                  id);
+    else
+        _traceLow(
+            "[QueueLogMessage] Message ID %d not placed in queue to be send to ODW for Alarm generation\n",
+            id);
+    return 0;
+}
+
+void _traceFL(const char* file, int line, const char* format, ...) {
+    CGQVLogSystem* log = CGQVLogSystem::instance();
+    const char* name = std::strrchr(file, '/');
+    log->printf("[%s:%d] ", name ? name + 1 : file, line);
+    va_list args;
+    va_start(args, format);
+    log->printfV(format, args);
+    va_end(args);
+}
+
+int kestrinlib_print(int, char* format, va_list args) {
+    CGQVLogSystem::instance()->printfV(format, args);
+    return 0;
+}
+
+extern "C" int logprintfL(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    CGQVLogSystem::instance()->printfV(format, args);
+    va_end(args);
+    return 0;
+}
+
+extern "C" int logMessageL(int id, ...) {
+    va_list args;
+    va_start(args, id);
+    CGQVLogSystem::instance()->messageV(id, args);
+    va_end(args);
+    return 0;
+}

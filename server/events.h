@@ -1,0 +1,51 @@
+// The server's own log: numbered events, trace lines at three levels, and the events that the server itself
+// sends to its subscribers.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "logging/log_server.h"
+#include "server/mailbox.h"
+
+// A trace line is written when the level set by the option debug_level is at least its own.
+enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
+
+class CGQVLogSystem : public CGLogServer {
+public:
+    static CGQVLogSystem* instance();
+    static void destroy_instance();  // closes the log; what comes later goes to standard output
+
+    int initialize(const char* appName);
+    long configure(const _CfgApplication* app, const TLogCluster* cluster);
+    long reconfigure(const _CfgDeltaApplication* delta);
+
+    static TGQVLogTraceLevel decode_trace_level(const char* text);  // "0" to "3"; TL_NO for anything else
+    void set_trace_level(TGQVLogTraceLevel level);
+    TGQVLogTraceLevel get_trace_level() const { return trace_level_.load(std::memory_order_relaxed); }
+
+    // An event of the server's own for its subscribers, as a packed hub message. Main thread; 0, else why
+    // not.
+    int QueueLogMessage(int id, const char* text);
+    std::vector<std::string> take_own_events() { return own_events_.take_all(); }  // listener thread
+
+private:
+    std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
+    Mailbox<std::string> own_events_{1000};
+    std::string application_name_;  // the sender of own events
+    int application_type_ = 0;
+    int application_dbid_ = 0;
+};
+
+// Write a line, led by its place in the source. One that is switched off costs a comparison.
+#define _traceHigh(...) _traceFrom(TL_HIGH, __VA_ARGS__)
+#define _traceNormal(...) _traceFrom(TL_NORMAL, __VA_ARGS__)
+#define _traceLow(...) _traceFrom(TL_LOW, __VA_ARGS__)
+#define _traceFrom(level, ...)                                       \
+    do {                                                             \
+        if (CGQVLogSystem::instance()->get_trace_level() >= (level)) \
+            _traceFL(__FILE__, __LINE__, __VA_ARGS__);               \
+    } while (0)
+void _traceFL(const char* file, int line, const char* format, ...);
+
+int kestrinlib_print(int level, char* format, va_list args);  // what the configuration client prints through

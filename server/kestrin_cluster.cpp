@@ -1,0 +1,191 @@
+#include "server/kestrin_cluster.h"
+
+#include <cstdlib>
+
+#include "connection/connlib.h"
+#include "foundation/lists/kvlist.h"
+#include "foundation/lists/xkvlist.h"
+#include "server/configuration.h"
+#include "server/events.h"
+#include "server/program.h"
+
+namespace {
+
+constexpr char service_name[] = "Kestrin";
+constexpr unsigned long never_tried = 0xAAAA;  // the error word of an attempt that didn't get far
+
+// The members' numbers in their cluster; their own DBIDs are known only later.
+constexpr unsigned long primary = 2, backup = 3;
+
+// The connection opened last, whose session the next one may take over. It stays until another open succeeds.
+int last_valid_socket = 0;
+
+CGQVLogSystem& events() {
+    return *CGQVLogSystem::instance();
+}
+
+void on_event(_CfgEvent* event) {
+    const int handle = event->zuvIzaver;
+    auto* cluster = dynamic_cast<CGCfgCluster*>(CGClusterManager::instance()->get_cluster_by_socket(handle));
+    CGCfgBaseConsumer* consumer = cluster ? cluster->get_consumer() : nullptr;
+    if (!consumer) return;
+    switch (event->cfgEventType) {
+        case CFGServerDisconnected: {
+            const char *host = "", *port = "";
+            ConfGetFirstConnectionInfo(handle, &host, &port);
+            _traceHigh("....First: %s:%s\n", host, port);
+            ConfGetNextConnectionInfo(handle, &host, &port);
+            _traceHigh("....Next : %s:%s\n", host, port);
+            if (cluster->handle_exception(handle) == -1) consumer->OnClusterDisconnect();
+            break;
+        }
+        case CFGEndHistoryLog:
+            _traceHigh(".....History Log is fully restored\n");
+            break;
+        case CFGError:
+            _traceHigh("...Event CFGError\n");
+            break;
+        default:
+            consumer->OnEvent(event);
+    }
+}
+
+std::string reason_of(unsigned long error) {
+    int type = 0;
+    char text[200];
+    if (ConfGetErrorInfo(error, &type, nullptr, nullptr) == 1)
+        std::snprintf(text, sizeof text, "Error \"%s\" (error code 0x%lX)", ConfGetErrorName(type), error);
+    else
+        std::snprintf(text, sizeof text, "Unknown Error (error code 0x%lX)", error);
+    return text;
+}
+
+}  // namespace
+
+int CGCfgClusterServer::open(unsigned long& error) const {
+    const XKVListOwner parameters(XKVListCreate());
+    XKVListAddString(parameters.get(), "host", get_host());
+    XKVListAddString(parameters.get(), "port", std::to_string(get_port()).c_str());
+    XKVList* login = XKVListCreate();
+    XKVListAddString(login, "app-name", info_.appName.c_str());
+    XKVListAddInt(login, "app-type", info_.type);
+    XKVListAddListPtr(parameters.get(), "kestrin", login);
+    if (const char* protocol = conn_cfg_get_arg_option(info_.argc, info_.argv, "-protocol", nullptr))
+        XKVListAddString(parameters.get(), "protocol", protocol);
+    if (conn_cfg_configure_properties(info_.argc, info_.argv, parameters.get()) != 0)
+        _traceHigh("Some connection properties of the command line are not applied\n");
+    return ConfOpenServerX(last_valid_socket, parameters.get(), &error);
+}
+
+int CGCfgClusterServer::connect(TGConnectionMode mode) {
+    if (get_conn_state() != GSTL_CONNSTATE_DISCONNECTED) return -1;
+    events().message(4500, service_name, name_.c_str(), get_host(), get_port());
+    error_ = never_tried;
+    const int handle = info_.appName.empty() ? -1 : open(error_);
+    set_conn_state(GSTL_CONNSTATE_PENDING);
+    if (handle > 0) {
+        error_ = 0;
+        last_valid_socket = handle;
+        mode_ = mode;
+        set_socket(handle);
+        return cluster_->handle_connection_confirmation(handle);
+    }
+    events().message(4502, service_name, name_.c_str(), get_host(), get_port(), reason_of(error_).c_str());
+    set_socket(-static_cast<long>(get_dbid()));  // a number by which the cluster finds the member
+    return cluster_->handle_exception(get_socket());
+}
+
+int CGCfgClusterServer::handle_connection_confirmation() {
+    const int handle = static_cast<int>(get_socket());
+    if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
+    conn_set_input_handler(handle, ConfDispatch);
+    if (mode_ == GC_CONN_ASYNC) ConfSetCallMode(handle, CFGAsync);
+    set_conn_state(GSTL_CONNSTATE_CONNECTED);
+    events().message(4503, service_name, name_.c_str(), get_host(), get_port());
+    events().message(4501, name_.c_str(), handle);
+    // A secure connection may have loaded the security module, whose version stands in the header.
+    static const bool header_updated = (InitLogHeader(), true);
+    (void)header_updated;
+    cluster_->get_consumer()->OnConnect();
+    return 0;
+}
+
+int CGCfgClusterServer::handle_exception() {
+    const bool was_connected = get_conn_state() == GSTL_CONNSTATE_CONNECTED;
+    disconnect();
+    if (!was_connected) return 0;
+    events().message(4504, service_name, name_.c_str(), get_host(), get_port());
+    cluster_->get_consumer()->OnDisconnect();
+    return 0;
+}
+
+// The client's connection stays, so that its session can be restored.
+int CGCfgClusterServer::disconnect() {
+    if (get_conn_state() == GSTL_CONNSTATE_CONNECTED) events().message(4505, service_name, name_.c_str());
+    set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
+    set_socket(0);
+    return 0;
+}
+
+void CGCfgCluster::register_server(CGClusterServer* server) {
+    auto* member = static_cast<CGCfgClusterServer*>(server);
+    member->set_cluster(this);
+    const auto name = names_.find(server->get_dbid());
+    if (name != names_.end()) member->setServerName(name->second);
+}
+
+int CGCfgCluster::set_bootstrap_server(const char* host, int port, CGClusterFactory* factory) {
+    if (!host || !port || !factory || get_state() == GSTL_CSTATE_CONNECTED) return -1;
+    while (CGClusterServer* server = get_first_server()) remove_server(server->get_dbid());
+    names_.clear();
+    TGClusterServerDef def;
+    def.DBID = primary;
+    def.set_host(host);
+    def.Port = port;
+    def.Timeout = 10;
+    boot_factory_ = factory;
+    return add_server(factory->make_server(def));
+}
+
+int CGCfgCluster::on_connect(CGClusterServer* server) {
+    const int result = CGCluster::on_connect(server);
+    CGClusterDescriptor pair;
+    if (!boot_factory_ || result == -1 || !has_connected_server() || !load_cluster_info(pair)) return result;
+    CGClusterFactory* factory = std::exchange(boot_factory_, nullptr);
+    const int updated = CGClusterManager::instance()->update_cluster(pair, factory);
+    for (auto* member = get_first_server(); member; member = get_next_server(member))
+        static_cast<CGCfgClusterServer*>(member)->setServerName(names_[member->get_dbid()]);
+    reset_connection_attempts();
+    return updated;
+}
+
+bool CGCfgCluster::load_cluster_info(CGClusterDescriptor& descriptor) {
+    const int handle = static_cast<int>(get_current_server()->get_socket());
+    unsigned long error = 0;
+    const unsigned long dbids[] = {ConfGetKestrinDBID(handle, &error),
+                                   ConfGetKestrinBackupDBID(handle, &error)};
+    TGClusterServerDef def;
+    def.DBID = primary;
+    def.BackupDBID = backup;
+    if (!load_server_info(dbids[0], def)) return false;
+    descriptor.add_server(def);
+    def.DBID = backup;
+    def.BackupDBID = 0;
+    def.Role = GSTL_ROLE_WARM;
+    if (dbids[1] && load_server_info(dbids[1], def)) descriptor.add_server(def);
+    return true;
+}
+
+bool CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def) {
+    const int handle = static_cast<int>(get_current_server()->get_socket());
+    const ApplicationOwner application = read_application(handle, dbid);
+    const ZuvIzaver* server =
+        application && application->isServer != CFGNoFlag ? application->serverInfo : nullptr;
+    const HostOwner host = server ? read_host(handle, server->hostDBID) : nullptr;
+    if (!host) return false;
+    names_[def.DBID] = application->name ? application->name : "";
+    def.set_host(host->name);
+    def.Port = server->port ? std::atoi(server->port) : 0;
+    def.Timeout = static_cast<int>(server->timeout);
+    return true;
+}

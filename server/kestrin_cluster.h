@@ -1,0 +1,94 @@
+// The configuration service as a pair: it starts with the one address that the command line names, and
+// becomes the real pair once a server has told who it and its backup are.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "configuration/cfgoper.h"
+#include "peers/cluster.h"
+
+// How this server presents itself to the configuration service.
+struct TGCfgConnectInfo {
+    int type = 0;  // CfgAppType
+    std::string host;
+    int port = 0;
+    std::string appName;
+    int argc = 0;  // the command line, which may hold properties for the connection
+    char** argv = nullptr;
+};
+
+// Who is told what becomes of the connection. Main thread.
+class CGCfgBaseConsumer {
+public:
+    virtual void OnConnect() = 0;            // after each confirmed connection
+    virtual void OnDisconnect() = 0;         // the current server was lost; another may follow at once
+    virtual void OnClusterDisconnect() = 0;  // no server could be reached
+    virtual void OnEvent(_CfgEvent* event) = 0;
+
+protected:
+    ~CGCfgBaseConsumer() = default;
+};
+
+class CGCfgCluster;
+
+class CGCfgClusterServer : public CGClusterServer {
+public:
+    CGCfgClusterServer(const TGClusterServerDef& def, const TGCfgConnectInfo& info)
+        : CGClusterServer(def), info_(info) {}
+
+    int connect(TGConnectionMode mode) override;
+    int disconnect() override;
+    int handle_connection_confirmation() override;
+    int handle_exception() override;
+
+    unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
+    void setServerName(const std::string& name) { name_ = name; }
+    void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
+
+private:
+    int open(unsigned long& error) const;
+
+    const TGCfgConnectInfo& info_;
+    CGCfgCluster* cluster_ = nullptr;
+    std::string name_;
+    unsigned long error_ = 0;
+    TGConnectionMode mode_ = GC_CONN_SYNC;
+};
+
+class CGCfgCluster : public CGCluster {
+public:
+    CGCfgCluster(CGClusterPolicy* policy, TClusterType type, int server_type)
+        : CGCluster(policy, type, server_type) {}
+
+    void register_server(CGClusterServer* server) override;
+    int on_connect(CGClusterServer* server) override;
+
+    // Starts anew with one server. -1, changing nothing, without a host, port or factory or while connected.
+    int set_bootstrap_server(const char* host, int port, CGClusterFactory* factory);
+    void set_consumer(CGCfgBaseConsumer* consumer) { consumer_ = consumer; }
+    CGCfgBaseConsumer* get_consumer() const { return consumer_; }
+
+private:
+    bool load_cluster_info(CGClusterDescriptor& descriptor);
+    bool load_server_info(unsigned long dbid, TGClusterServerDef& def);
+
+    CGClusterFactory* boot_factory_ = nullptr;  // while the real pair isn't known
+    CGCfgBaseConsumer* consumer_ = nullptr;
+    std::map<unsigned long, std::string> names_;  // of the servers, by their number in this cluster
+};
+
+class CGCfgClusterFactory : public CGClusterFactory {
+public:
+    explicit CGCfgClusterFactory(const TGCfgConnectInfo& info) : info_(info) {}
+    std::unique_ptr<CGCluster> make_cluster(CGClusterPolicy* policy, TClusterType type,
+                                            int server_type) override {
+        return std::make_unique<CGCfgCluster>(policy, type, server_type);
+    }
+    std::unique_ptr<CGClusterServer> make_server(const TGClusterServerDef& def) override {
+        return std::make_unique<CGCfgClusterServer>(def, info_);
+    }
+
+private:
+    const TGCfgConnectInfo& info_;
+};

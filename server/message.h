@@ -1,0 +1,34 @@
+// A message on its way through the server: the bytes as they came, which are what subscribers get, and what
+// the server needs to know of them, read in place.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "foundation/messages/attribute.h"
+#include "peers/hub_message.h"
+
+class CGQVClientProxy;
+
+struct CGQVMessageInt {
+    uint64_t id = 0;                    // counts the messages of this run, from 1
+    CGQVClientProxy* sender = nullptr;  // nothing for the server's own events
+    std::string_view packed;
+
+    _G_UUID guid{};
+    int type = 0;
+    int priority = 0;
+    int origin = 0;
+    int key_flags = 0;  // TQVKeyFlag
+    int int_key = 0;
+    uint32_t ulong_key = 0;
+    std::string_view text_key;
+    int subscribed_type = 0;
+    std::string_view data;  // of a log record: the packed record
+
+    enum class Content { Fine, Malformed, Unusable };  // unusable: an attribute has the wrong type
+    Content read();                                    // takes it from `packed`
+
+private:
+    bool take(const gc_attr_t& attribute);
+};

@@ -1,0 +1,150 @@
+#include "server/program.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "configuration/cfgoper.h"
+#include "connection/connlib.h"
+#include "foundation/files/command_line.h"
+#include "foundation/text/print_hook.h"
+#include "foundation/text/safe.h"
+#include "foundation/threads/threads.h"
+#include "foundation/version.h"
+#include "peers/agent_client.h"
+#include "peers/hub_message.h"
+#include "peers/startup.h"
+#include "server/events.h"
+#include "server/server.h"
+#include "server/storage.h"
+
+const char program_name[] = "Quorvane";
+const char build[] = __DATE__ " " __TIME__;
+int g_conn_startup_mode = CONN_MULTI_THREADED;
+
+namespace {
+
+constexpr char rights_notice[] = "All rights belong to the Quorvane team.";
+
+void print_arguments(int argc, char** argv) {
+    std::printf("Command line parameters: %d\n", argc);
+    for (int i = 0; i < argc; i++) std::printf("%d : \"%s\"\n", i, argv[i]);
+    std::printf("\n");
+}
+
+// What the security module says of its version, as a line; empty while none is loaded.
+std::string GetSecModuleVersion() {
+    constexpr char label[] = "Ossiran Version: ";
+    const char* found = safe_stristr(commonlib_get_ossiran_version_info(), label);
+    if (!found) return "";
+    found += std::strlen(label);
+    return "Security Module Version : " + std::string(found, std::min<size_t>(std::strcspn(found, " "), 99));
+}
+
+struct Component {
+    const char* name;
+    std::string version;
+};
+std::vector<Component> components() {
+    return {
+        {"commonlib", std::string(commonlib_get_version_info()) + ' ' + GetSecModuleVersion()},
+        {"loglib", loglib_get_version_info()},
+        {"gmessagelib", gmessagelib_get_version_info()},
+        {"gservicelib", gservicelib_get_version_info()},
+        {"gthreadlib", gthreadlib_get_version_info()},
+        {"kestrinlib", kestrinlib_get_version_info()},
+        {"svklib", svklib_get_version_info()},
+        {"dblib", log_storage().version()},
+    };
+}
+
+// The libraries' diagnostics go into the own log: as numbered events where they are some.
+int commlibPrintCallback(void*, int msgId, const char* format, va_list args) {
+    CGQVLogSystem* log = CGQVLogSystem::instance();
+    if (msgId != 0 && log->is_connected() && logFormatFits(msgId, format))
+        log->messageV(msgId, args);
+    else
+        log->printfV(format, args);
+    return 0;
+}
+
+}  // namespace
+
+void print_banner(int argc, char** argv) {
+    std::printf("\n%s - Ver. %s\n%s\n", program_name, system_version, rights_notice);
+    print_arguments(argc, argv);
+}
+
+void PrintVersions() {
+    logprintfL("Component versions:\n");
+    for (const Component& component : components())
+        logprintfL("\t%s:%*s%s\n", component.name, 17 - static_cast<int>(std::strlen(component.name)), "",
+                   component.version.c_str());
+}
+
+void InitLogHeader() {
+    std::string header = std::string(program_name) + ", Version:'" + system_version + "'\n" + rights_notice +
+                         "\nComponent versions:\n";
+    for (const Component& component : components()) {
+        header += component.name;
+        header += ':';
+        header.append(18 - std::strlen(component.name), ' ');
+        header += component.version + '\n';
+    }
+    logSetSegmentHeader(nullptr, header.c_str());
+}
+
+void g_print_version() {
+    print_version(system_version, build);
+}
+void g_shutdown_app() {
+    CGServerManager::instance()->shutdown();
+}
+
+int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo) {
+    std::printf("Entered g_run_app: ");
+    print_arguments(argc, argv);
+    if (!startupInfo) return -1;
+    const _TGStartupInfo& startup = *startupInfo;
+    if (startup.ParseResult == CMDLPR_ERROR || !startup.iExistsCSHost || !startup.iExistsCSPort ||
+        !startup.iExistsCSApp)
+        print_usage(program_name);
+
+    const char* mode = std::getenv("VTRX_QS_CONN_STARTUP_DEFAULT");
+    if (mode && std::strcmp(mode, "0") == 0) g_conn_startup_mode = CONN_NETWORK_THREAD;
+    conn_threaded_fast_poll_enabled = 1;
+    if (conn_startup_ex(argc, argv, 5, g_conn_startup_mode) < 0) {
+        _traceHigh("Can't initialize socket layer\n");
+        std::exit(1);
+    }
+    comlib_set_print_func(nullptr, commlibPrintCallback);
+    SVKLayer_AppLiveStatusChanged(ODW_APP_STATUS_SERVICE_UNAVAILABLE);
+    InitLogHeader();
+
+    CGQVLogSystem& log = *CGQVLogSystem::instance();
+    const char* application = startup.szKestrinAppName;
+    log.initialize(application);
+    log.message(4003, application);
+    _traceHigh(" [main] Command line options: cfg_host='%s'; cfg_port='%d'; app='%s'\n",
+               startup.szKestrinHost, startup.iKestrinPort, application);
+    if (startup.iKestrinPort == 0) {
+        log.message(6082, "Command line", "port", "0");
+        return -1;
+    }
+    ConfVerboseOn();
+    ConfSetErrorPrintFunction(kestrinlib_print);
+
+    const int result = CGServerManager::instance()->run(
+        {CFGQuorvane, startup.szKestrinHost, startup.iKestrinPort, application, argc, argv});
+
+    log.message(1000, application);
+    log.message(5063);
+    ConfCleanup();
+    if (result == 0) Close_SVKLayer();  // an orderly end; without it the agent starts the server again
+    comlib_set_print_func(nullptr, nullptr);
+    CGQVLogSystem::destroy_instance();
+    conn_cleanup();
+    return 0;
+}

@@ -1,0 +1,89 @@
+#include "server/subscriptions.h"
+
+#include <string>
+
+#include "server/client.h"
+#include "server/events.h"
+#include "server/message.h"
+
+size_t std::hash<Interest>::operator()(const Interest& interest) const {
+    uint64_t hash = interest.kind;
+    for (const int part : {interest.type, interest.int_key, static_cast<int>(interest.ulong_key)})
+        hash = (hash ^ static_cast<uint32_t>(part)) * 0x9E3779B97F4A7C15;
+    return static_cast<size_t>(hash ^ hash >> 32);
+}
+
+int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& message) {
+    CGQVClientProxy* client = message.sender;
+    if (!client) return -1;
+    CGQVLogSystem* log = CGQVLogSystem::instance();
+    const int handle = client->get_handle();
+    const int type = message.subscribed_type;
+    switch (message.type) {
+        case QVMSG_SUBSCRIBE_ALL:
+            log->message(23003, handle);
+            add({Interest::Everything}, client);
+            return 0;
+        case QVMSG_SUBSCRIBE_TYPE:
+            add({Interest::Type, type}, client);
+            log->message(23005, handle, type);
+            return 0;
+        case QVMSG_SUBSCRIBE_KEY: {
+            const int flags = message.key_flags & ~QVKEY_TEXT;  // a text key takes no part
+            if (flags == QVKEY_INT) add({Interest::IntKey, type, message.int_key}, client);
+            if (flags == QVKEY_ULONG) add({Interest::UlongKey, type, 0, message.ulong_key}, client);
+            if (flags == (QVKEY_INT | QVKEY_ULONG))
+                add({Interest::BothKeys, type, message.int_key, message.ulong_key}, client);
+            const std::string text = message.text_key.data() ? std::string(message.text_key) : "(null)";
+            log->message(23006, handle, type, flags, message.int_key,
+                         static_cast<unsigned long>(message.ulong_key), text.c_str());
+            return 0;
+        }
+        case QVMSG_UNSUBSCRIBE:
+            remove_client(client);
+            return 0;
+        default:
+            _traceHigh(" [CGQVSubscriptionManager] Unsupported message type %d, message ID %d\n",
+                       message.type, static_cast<int>(message.id));
+            return 0;
+    }
+}
+
+int CGQVSubscriptionManager::populate_clients(const CGQVMessageInt& message,
+                                              std::vector<CONN_HANDLE*>& recipients) const {
+    const int type = message.type, flags = message.key_flags;
+    int added = append({Interest::Everything}, message.id, recipients);
+    added += append({Interest::Type, type}, message.id, recipients);
+    if (flags & QVKEY_INT) added += append({Interest::IntKey, type, message.int_key}, message.id, recipients);
+    if (flags & QVKEY_ULONG) {
+        added += append({Interest::UlongKey, type, 0, message.ulong_key}, message.id, recipients);
+        if (flags & QVKEY_INT)
+            added += append({Interest::BothKeys, type, message.int_key, message.ulong_key}, message.id,
+                            recipients);
+    }
+    return added;
+}
+
+int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
+                                    std::vector<CONN_HANDLE*>& recipients) const {
+    const auto found = subscribers_.find(interest);
+    if (found == subscribers_.end()) return 0;
+    const size_t before = recipients.size();
+    for (CGQVClientProxy* client : found->second)
+        if (client->choose_for(message)) recipients.push_back(client->connection());
+    return static_cast<int>(recipients.size() - before);
+}
+
+void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* client) {
+    if (client->interests.insert(interest).second) subscribers_[interest].push_back(client);
+}
+
+void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
+    for (const Interest& interest : client->interests) {
+        const auto found = subscribers_.find(interest);
+        std::erase(found->second, client);
+        if (found->second.empty()) subscribers_.erase(found);
+    }
+    client->interests.clear();
+    CGQVLogSystem::instance()->message(23004, client->get_handle());
+}

@@ -1,0 +1,88 @@
+#include "server/subscriptions.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "server/client.h"
+#include "server/dispatcher.h"
+#include "server/message.h"
+
+namespace {
+
+class SubscriptionsTest : public testing::Test {
+protected:
+    void subscribe(char client, int how, int type = 0, int flags = 0, int int_key = 0,
+                   unsigned ulong_key = 0) {
+        CGQVMessageInt message;
+        message.sender = &this->client(client);
+        message.type = how;
+        message.subscribed_type = type;
+        message.key_flags = flags;
+        message.int_key = int_key;
+        message.ulong_key = ulong_key;
+        subscriptions.handle_subscription_message(message);
+    }
+    // Who gets it, in this order.
+    std::string recipients(int type, int flags = 0, int int_key = 0, unsigned ulong_key = 0) {
+        CGQVMessageInt message;
+        message.id = ++last_id;
+        message.type = type;
+        message.key_flags = flags;
+        message.int_key = int_key;
+        message.ulong_key = ulong_key;
+        std::vector<CONN_HANDLE*> found;
+        subscriptions.populate_clients(message, found);
+        std::string names;
+        for (CONN_HANDLE* handle : found) names += static_cast<char>(reinterpret_cast<intptr_t>(handle));
+        return names;
+    }
+    CGQVClientProxy& client(char name) {
+        auto& known = clients[name];
+        if (!known)
+            known =
+                std::make_unique<CGQVClientProxy>(reinterpret_cast<CONN_HANDLE*>(intptr_t{name}), dispatcher);
+        return *known;
+    }
+
+    CGQVSubscriptionManager subscriptions;
+    CGQVMessageDispatcher dispatcher{subscriptions};
+    std::map<char, std::unique_ptr<CGQVClientProxy>> clients;
+    uint64_t last_id = 0;
+};
+
+TEST_F(SubscriptionsTest, EachClientGetsOnceWhatItAskedFor) {
+    subscribe('t', QVMSG_SUBSCRIBE_TYPE, 500);
+    subscribe('i', QVMSG_SUBSCRIBE_KEY, 500, QVKEY_INT | QVKEY_TEXT, 7);  // the text key takes no part
+    subscribe('u', QVMSG_SUBSCRIBE_KEY, 500, QVKEY_ULONG, 0, 9);
+    subscribe('b', QVMSG_SUBSCRIBE_KEY, 500, QVKEY_INT | QVKEY_ULONG, 7, 9);
+    subscribe('n', QVMSG_SUBSCRIBE_KEY, 500, QVKEY_TEXT);
+    subscribe('a', QVMSG_SUBSCRIBE_ALL);
+    subscribe('a', QVMSG_SUBSCRIBE_TYPE, 500);
+
+    const struct {
+        int type, flags, int_key;
+        unsigned ulong_key;
+        const char* recipients;
+    } cases[] = {
+        {500, 0, 0, 0, "at"},
+        {500, QVKEY_INT, 7, 0, "ati"},
+        {500, QVKEY_INT, 8, 0, "at"},
+        {500, QVKEY_ULONG, 7, 9, "atu"},
+        {500, QVKEY_INT | QVKEY_ULONG, 7, 9, "atiub"},
+        {500, QVKEY_INT | QVKEY_ULONG, 7, 8, "ati"},
+        {501, QVKEY_INT | QVKEY_ULONG, 7, 9, "a"},
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(recipients(c.type, c.flags, c.int_key, c.ulong_key), c.recipients) << c.recipients;
+
+    subscribe('a', QVMSG_UNSUBSCRIBE_TYPE, 500);  // not supported
+    EXPECT_EQ(recipients(500), "at");
+    subscribe('a', QVMSG_UNSUBSCRIBE);
+    subscriptions.remove_client(&client('b'));
+    EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "tiu");
+}
+
+}  // namespace
