@@ -84,4 +84,8 @@ private:
     cfglib_schema schema_manager_;
 };
 
+inline const cfglib_schema& cfg_dictionary() {
+    return *cfg_lib_manager::instance()->get_schema_manager();
+}
+
 extern "C" int ConfSetPackCodeType(_CfgPackCodeType type);  // 1

@@ -16,10 +16,6 @@
 
 namespace {
 
-const cfglib_schema& dictionary() {
-    return *cfg_lib_manager::instance()->get_schema_manager();
-}
-
 // The kinds of items, as callers number them.
 const Record* find_kind(int kind, int type) {
     switch (kind) {
@@ -78,7 +74,7 @@ std::optional<long> read_number(int kind, int type, int property, const void* it
 // ---- Properties
 
 int ConfEnumObjectProps(int type, int* property, void** iterator) {
-    const cfglib_class* record = dictionary().get_class(type);
+    const cfglib_class* record = cfg_dictionary().get_class(type);
     if (!record || !property || !iterator) return -1;
     using Node = std::remove_pointer_t<decltype(record->attrs.get_first_node())>;
     auto* const before = static_cast<Node*>(*iterator);
@@ -90,14 +86,14 @@ int ConfEnumObjectProps(int type, int* property, void** iterator) {
 }
 
 const char* ConfGetPropertyName(int property) {
-    const cfglib_attribute* attribute = dictionary().get_attribute(property);
+    const cfglib_attribute* attribute = cfg_dictionary().get_attribute(property);
     return attribute ? attribute->name.CStr() : "Unknown attribute";
 }
 int ConfGetPropertyStyle(int property) {
-    return static_cast<int>(dictionary().get_attribute_style(property));
+    return static_cast<int>(cfg_dictionary().get_attribute_style(property));
 }
 int ConfGetPropertyRef(int property) {
-    return static_cast<int>(dictionary().get_attribute_ref(property));
+    return static_cast<int>(cfg_dictionary().get_attribute_ref(property));
 }
 
 int ConfGetIntProperty(int kind, int type, int property, void* object) {

@@ -11,9 +11,6 @@ namespace {
 CfgClient& client() {
     return CfgClient::instance();
 }
-const cfglib_schema& dictionary() {
-    return *cfg_lib_manager::instance()->get_schema_manager();
-}
 
 // One request: `fill` completes it, `take` gets the answer unless the connection is asynchronous. Both give
 // an error word, or 0.
@@ -221,11 +218,11 @@ int ConfGetErrorInfo(unsigned long error, int* error_type, int* object_type, int
 }
 
 const char* ConfGetErrorName(int error_type) {
-    const cfglib_error* error = dictionary().get_error(error_type);
+    const cfglib_error* error = cfg_dictionary().get_error(error_type);
     return error ? error->name.CStr() : "";
 }
 const char* ConfGetErrorDesc(int error_type) {
-    const cfglib_error* error = dictionary().get_error(error_type);
+    const cfglib_error* error = cfg_dictionary().get_error(error_type);
     return error ? error->description.CStr() : "";
 }
 

@@ -41,6 +41,10 @@ using CfgDispatchFunction = void (*)(_CfgEvent*);
 // "transport", "application" and "proxy"; and the section "kestrin" with "app-name", "app-type" (an integer),
 // "user-name" and "user-password".
 //
+// Kestrin can ask for TLS before the password goes out, but whoever stands between can take that question
+// away, and can replay what he saw. Only "transport" with "tls" = "1" and "tls-target-name-check" = "host"
+// proves who answers.
+//
 // `previous` may be a lost connection (0 or -1: none). When Kestrin still knows it, the new one takes its
 // place: it brings the changes missed meanwhile, and has the flag below.
 int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error);
@@ -54,8 +58,8 @@ int ConfCleanup();  // closes all, and ends the client
 int ConfSetCallMode(int handle, CfgCallMode mode);
 // Events wait until their connection has a function. It may call everything here.
 int ConfSetDispatchFunction(int handle, CfgDispatchFunction function);
-void ConfDispatch(
-    int handle);  // the input handler for conn_set_input_handler: reads, and delivers the events
+// Reads what has come, and delivers the events: the connection's input handler for conn_set_input_handler.
+void ConfDispatch(int handle);
 
 // Where it is connected, and where to go when that is lost. The texts live until the connection is closed.
 int ConfGetFirstConnectionInfo(int handle, const char** host, const char** port);

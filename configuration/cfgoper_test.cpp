@@ -161,12 +161,12 @@ TEST_P(Client, HearsOfAChangeOnceAndWithoutAFurtherMessage) {
         ASSERT_GT(handle, 0);
         EXPECT_EQ(ConfRegisterObjectType(handle, CFGHost, 0, &error), 1);
         // Both come while the call waits. What the first one tells is in the object already.
-        kestrin.before = [&](const cfg_message& request) {
+        kestrin.before_answers([&](const cfg_message& request) {
             if (request.id() != MSGCFG_GETOBJECTINFO) return true;
             kestrin.send(change(201, "two", 11));
             kestrin.send(change(202, "two", 12));
             return true;
-        };
+        });
         EXPECT_EQ(read_hosts(handle, 201), "one ");
         EXPECT_THAT(heard, ElementsAre());
         poll_until([] { return !heard.empty(); });
@@ -176,7 +176,7 @@ TEST_P(Client, HearsOfAChangeOnceAndWithoutAFurtherMessage) {
         EXPECT_EQ(read_hosts(handle, 201), "one ");
         poll_until([] { return heard.size() == 3; });
         EXPECT_THAT(heard, ElementsAre("host 202 two", "host 201 two", "host 202 two"));
-        kestrin.before = [](const cfg_message&) { return true; };
+        kestrin.before_answers();
         EXPECT_EQ(read_hosts(handle), "one one one ");
         ConfCloseServer(handle);
     }
@@ -187,11 +187,11 @@ TEST_P(Client, TakesUpALostSession) {
     ASSERT_GT(lost, 0);
     kestrin.send(change(201, "two", 11));
     poll_until([] { return !heard.empty(); });
-    kestrin.before = [&](const cfg_message&) {
+    kestrin.before_answers([&](const cfg_message&) {
         kestrin.send(change(202, "two", 12));
         kestrin.cut();
         return false;
-    };
+    });
     EXPECT_EQ(read_hosts(lost), "failed ");
     EXPECT_EQ(error, CFGConnReadError);
     EXPECT_EQ(read_hosts(lost), "failed ");  // at once
@@ -200,10 +200,10 @@ TEST_P(Client, TakesUpALostSession) {
 
     // It missed 13, and hears of 14 before that.
     heard.clear();
-    kestrin.before = [&](const cfg_message& request) {
+    kestrin.before_answers([&](const cfg_message& request) {
         if (request.id() == MSGCFG_GETHISTORYLOG) kestrin.send(change(203, "fourteen", 14));
         return true;
-    };
+    });
     for (const int event : {12, 13, 14})
         kestrin.history.push_back(change(203, event == 13 ? "thirteen" : "fourteen", event));
     const int restored = open(lost);
@@ -281,9 +281,9 @@ TEST_P(Client, GivesUpWithoutAnAnswer) {
     const int handle = open();
     ASSERT_GT(handle, 0);
     cfg_lib_manager::instance()->get_connection_manager()->set_request_timeout(50);
-    kestrin.before = [&](const cfg_message& request) {
+    kestrin.before_answers([&](const cfg_message& request) {
         return request.get_int(IATRCFG_OBJECTTYPE) != CFGHost || request.get_list(BATRCFG_FILTER)->list;
-    };
+    });
     EXPECT_EQ(read_hosts(handle), "failed ");
     EXPECT_EQ(error, CFGConnReadError);
     EXPECT_EQ(read_hosts(handle, 201), "one ");
@@ -299,21 +299,21 @@ TEST_P(Client, RefusesWhatItCannotUse) {
 
     // An object of another type than the caller asked for, and one that is none.
     for (const int type : {CFGApplication, CFGHost}) {
-        kestrin.before = [&](const cfg_message& request) {
+        kestrin.before_answers([&](const cfg_message& request) {
             cfg_message message(MSGCFG_OBJECTINFO);
             message.set_int(IATRCFG_REQUESTID, request.get_int(IATRCFG_REQUESTID));
             message.set_int(IATRCFG_OBJECTTYPE, type);
             message.set_string(SATRCFG_OBJECT, "damaged");
             kestrin.send(message);
             return true;
-        };
+        });
         EXPECT_EQ(read_hosts(handle), "failed ");
         EXPECT_EQ(error, CFGObjectPackingError);
     }
-    kestrin.before = [&](const cfg_message&) {
+    kestrin.before_answers([&](const cfg_message&) {
         kestrin.send_bytes("no message");
         return true;
-    };
+    });
     EXPECT_EQ(read_hosts(handle), "failed ");
     EXPECT_EQ(error, CFGConnReadError);
     poll_until([] { return !heard.empty(); });

@@ -8,13 +8,9 @@
 
 namespace {
 
-const cfglib_schema& dictionary() {
-    return *cfg_lib_manager::instance()->get_schema_manager();
-}
-
 // The first letter of an attribute's name tells the kind of its value.
 char kind_of(unsigned long attribute) {
-    return dictionary().get_messageattribute(attribute)->name[0];
+    return cfg_dictionary().get_messageattribute(attribute)->name[0];
 }
 
 // Calls the function for each parameter until it says false.
@@ -31,7 +27,7 @@ bool each_parameter(const cfglib_message* row, Function function) {
 // ---- Values
 
 const cfglib_message* cfg_message::row() const {
-    return dictionary().get_message(static_cast<unsigned long>(id_));
+    return cfg_dictionary().get_message(static_cast<unsigned long>(id_));
 }
 
 const char* cfg_message::name() const {
@@ -130,7 +126,7 @@ int completing_event(int request) {
     }
     cfglib_table<cfglib_message>::Cursor cursor = nullptr;
     bool is_behind = false;
-    while (const cfglib_message* row = dictionary().get_message(cursor)) {
+    while (const cfglib_message* row = cfg_dictionary().get_message(cursor)) {
         is_behind |= row->id == static_cast<unsigned long>(request);
         if (is_behind && row->event_type != CFGUnknownEvent) return static_cast<int>(row->event_type);
     }
@@ -161,8 +157,8 @@ Content content_of(const cfg_message& message, int attribute) {
             content = {COCT_DELTA, object_type, find_record(Family::delta, object_type)};
         else if (attribute == SATRCFG_PACKAGESINFO)
             content = {COCT_STRUCT, 1042, find_record(Family::structure, 1042)};
-        else if (const auto* value = dictionary().get_messageattribute(parameter.attr_id))
-            if (const auto* syntax = dictionary().get_syntax(value->syntax_id);
+        else if (const auto* value = cfg_dictionary().get_messageattribute(parameter.attr_id))
+            if (const auto* syntax = cfg_dictionary().get_syntax(value->syntax_id);
                 syntax && syntax->style == 0x2)
                 content = {COCT_STRUCT, static_cast<int>(syntax->ref_id),
                            find_record(Family::structure, static_cast<int>(syntax->ref_id))};

@@ -51,7 +51,7 @@ TEST_F(Messages, RegisterWithTheBytesThatPeersKnow) {
 }
 
 TEST_F(Messages, CarryEveryValueOfTheirRows) {
-    const cfglib_schema& dictionary = *cfg_lib_manager::instance()->get_schema_manager();
+    const cfglib_schema& dictionary = cfg_dictionary();
     const KVListOwner list(TKVListCreate());
     TKVListAddInt(list.get(), "dbid", 101);
     const std::string long_text(70000, 'x');

@@ -16,6 +16,10 @@
 
 namespace {
 
+const cfg_connection_manager& settings() {
+    return *cfg_lib_manager::instance()->get_connection_manager();
+}
+
 int connection_failed(int fd) {
     CfgClient& client = CfgClient::instance();
     if (CfgSession* session = client.find_link(fd)) {
@@ -30,6 +34,10 @@ int connection_failed(int fd) {
 std::string text_of(XKVList* list, const char* key) {
     if (const char* text = XKVListGetStringValue(list, key)) return text;
     return XKVListGetPair(list, key) ? std::to_string(XKVListGetIntValue(list, key)) : "";
+}
+
+std::string login_text(XKVList* parameters, const char* key) {
+    return text_of(XKVListGetListValue(parameters, "kestrin"), key);
 }
 
 std::string text_or_nothing(const char* text) {
@@ -67,40 +75,36 @@ CfgLink::~CfgLink() {
 // ---- Opening
 
 unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
-    parameters_.reset(XKVListDup(parameters));
-    XKVList* const all = parameters_.get();
-    address = next_address = {text_of(all, "host"), text_of(all, "port")};
+    address = next_address = {text_of(parameters, "host"), text_of(parameters, "port")};
 
     // The connection library prints its list, and must not know the password.
-    link_parameters_.reset(XKVListDup(parameters));
-    XKVList* const list = link_parameters_.get();
-    XKVListDeletePair(list, "kestrin");
-    XKVListReplaceInt(list, "port", std::atoi(address.port.c_str()));
+    const XKVListOwner list(XKVListDup(parameters));
+    XKVListDeletePair(list.get(), "kestrin");
+    XKVListReplaceInt(list.get(), "port", std::atoi(address.port.c_str()));
     constexpr int connect_timeout = 5000;
-    if (!XKVListGetPair(list, "timeout")) XKVListAddInt(list, "timeout", connect_timeout);
+    if (!XKVListGetPair(list.get(), "timeout")) XKVListAddInt(list.get(), "timeout", connect_timeout);
 
-    link_ = std::make_unique<CfgLink>(list);
+    link_ = std::make_unique<CfgLink>(list.get());
     if (link_->fd < 0) {
         cfg_print_error("no connection to %s, port %s", address.host.c_str(), address.port.c_str());
         return ZUVIzaverNotFound;
     }
     handle = link_->fd;
-    if (const unsigned long error = negotiate()) return error;
-    if (const unsigned long error = register_client(lost)) return error;
+    if (const unsigned long error = negotiate(parameters, list.get())) return error;
+    if (const unsigned long error = register_client(parameters, lost)) return error;
     if (const unsigned long error = read_description()) return error;
     find_next_address();
     return is_lost() ? CFGConnReadError : CFGNoError;
 }
 
-unsigned long CfgSession::negotiate() {
-    XKVList* const list = link_parameters_.get();
-    const std::string tls = conn_cfg_get_transport_option(list, "tls", "");
+unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameters) {
+    const std::string tls = conn_cfg_get_transport_option(link_parameters, "tls", "");
     const bool can_upgrade = tls != "1" && conn_get_capabilites() & 1;
-    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
+    const int latest = settings().get_latest_protocol();
 
     cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
     hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
-    hello.set_string(SATRCFG_APPNAME, text_of(XKVListGetListValue(parameters_.get(), "kestrin"), "app-name"));
+    hello.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
     hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(latest));
     const CfgAnswer answer = ask(std::move(hello));
     if (answer.error) return answer.error;
@@ -109,22 +113,21 @@ unsigned long CfgSession::negotiate() {
         std::min(latest, cfg_connection_manager::get_protocol_id(answer.last().get_string(SATRCFG_PROTOCOL)));
     if (!protocol) return CFGWrongProtocol;
     encoding = answer.last().get_int(IATRCFG_SERVERENCODING);
-    upgrades_next_ = can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS);
+    if (can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS)) upgrade_ = link_parameters;
     return CFGNoError;
 }
 
-unsigned long CfgSession::fill_registration(cfg_message& message) const {
-    XKVList* const login = XKVListGetListValue(parameters_.get(), "kestrin");
-    const int latest = cfg_lib_manager::instance()->get_connection_manager()->get_latest_protocol();
-    message.set_int(IATRCFG_APPTYPE, std::atoi(text_of(login, "app-type").c_str()));
-    message.set_string(SATRCFG_APPNAME, text_of(login, "app-name"));
-    if (XKVListGetPair(login, "user-name")) {
+unsigned long CfgSession::fill_registration(XKVList* parameters, cfg_message& message) const {
+    const int latest = settings().get_latest_protocol();
+    message.set_int(IATRCFG_APPTYPE, std::atoi(login_text(parameters, "app-type").c_str()));
+    message.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
+    if (XKVListGetPair(XKVListGetListValue(parameters, "kestrin"), "user-name")) {
         std::string password;
-        if (!pack_password(text_of(login, "user-password"), protocol, password)) {
+        if (!pack_password(login_text(parameters, "user-password"), protocol, password)) {
             cfg_print_error("a password can't be sent without the key in VTRX_CFG_KEY");
             return CFGObjectPackingError;
         }
-        message.set_string(SATRCFG_USERNAME, text_of(login, "user-name"));
+        message.set_string(SATRCFG_USERNAME, login_text(parameters, "user-name"));
         message.set_string(SATRCFG_USERPASS, password);
     }
     message.set_string(SATRCFG_PROTOCOL, cfg_connection_manager::get_protocol_str(protocol));
@@ -132,21 +135,20 @@ unsigned long CfgSession::fill_registration(cfg_message& message) const {
     return CFGNoError;
 }
 
-unsigned long CfgSession::register_client(const CfgSession* lost) {
+unsigned long CfgSession::register_client(XKVList* parameters, const CfgSession* lost) {
     is_replaying_ = lost;
     CfgAnswer answer;
     if (lost) {
         cfg_message restore(MSGCFG_RESTORESESSION);
-        if (const unsigned long error = fill_registration(restore)) return error;
+        if (const unsigned long error = fill_registration(parameters, restore)) return error;
         restore.set_int(IATRCFG_SESSIONNUMBER, lost->number_);
         answer = ask(std::move(restore));
     }
     if (!lost || is_error(answer.error, CFGHistoryLogExpired)) {
         lost = nullptr;
         cfg_message registration(MSGCFG_CLIENTREGISTER);
-        if (const unsigned long error = fill_registration(registration)) return error;
-        registration.set_int(IATRCFG_CLIENTENCODING,
-                             std::atoi(text_of(parameters_.get(), "encoding").c_str()));
+        if (const unsigned long error = fill_registration(parameters, registration)) return error;
+        registration.set_int(IATRCFG_CLIENTENCODING, std::atoi(text_of(parameters, "encoding").c_str()));
         answer = ask(std::move(registration));
     }
     if (answer.error) return answer.error;
@@ -236,32 +238,32 @@ bool CfgSession::send(const cfg_message& message) {
     const int size = static_cast<int>(bytes.size());
     cfg_print_debug("connection %d: %s, request %d, %d bytes", handle, message.name(),
                     message.get_int(IATRCFG_REQUESTID), size);
-    if (std::exchange(upgrades_next_, false))
-        return conn_upgrade_security(link_->fd, link_parameters_.get(), 0, bytes.data(), size) == 0;
+    if (XKVList* const security = std::exchange(upgrade_, nullptr))
+        return conn_upgrade_security(link_->fd, security, 0, bytes.data(), size) == 0;
     return conn_write(link_->fd, reinterpret_cast<unsigned char*>(bytes.data()), size) == 0;
 }
 
 int CfgSession::post(cfg_message request) {
     last_request_ = last_request_ == INT_MAX ? 1 : last_request_ + 1;
     request.set_int(IATRCFG_REQUESTID, last_request_);
-    if (is_lost() || !send(request)) return 0;
+    if (is_lost()) return 0;
     posted_[last_request_] = completing_event(request.id());
-    return last_request_;
+    if (send(request)) return last_request_;
+    posted_.erase(last_request_);
+    return 0;
 }
 
 CfgAnswer CfgSession::ask(cfg_message request) {
-    if (is_lost()) return {CFGConnReadError, {}};
+    answer_ = {CFGConnReadError, {}};  // until it is complete
+    if (is_lost()) return std::exchange(answer_, {});
     waits_for_ = post(std::move(request));
     if (!waits_for_) return {CFGConnWriteError, {}};
-    answer_ = {};
     heard_ = Clock::now();
-    const std::chrono::milliseconds limit(
-        cfg_lib_manager::instance()->get_connection_manager()->get_request_timeout());
+    const std::chrono::milliseconds limit(settings().get_request_timeout());
     while (posted_.contains(waits_for_)) {
         if (limit.count() && Clock::now() - heard_ >= limit) {
             cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);
             posted_.erase(waits_for_);  // a late answer finds nobody
-            answer_.error = CFGConnReadError;
             break;
         }
         constexpr int step = 100;  // milliseconds
@@ -296,7 +298,6 @@ void CfgSession::lose(unsigned long error, int event_number) {
     if (is_lost()) return;
     cfg_print_error("connection %d to %s, port %s, is lost", handle, address.host.c_str(),
                     address.port.c_str());
-    if (posted_.erase(waits_for_)) answer_.error = CFGConnReadError;
     posted_.clear();
     CfgNotice notice;
     notice.event.cfgEventType = CFGServerDisconnected;
@@ -331,6 +332,7 @@ void CfgSession::take(cfg_message message) {
         if (!answer_.error) answer_.error = CFGUndefinedError;
     } else {
         answer_.parts.push_back({std::move(message), CfgClient::instance().arrivals()});
+        if (is_complete) answer_.error = CFGNoError;
     }
 }
 

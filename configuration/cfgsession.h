@@ -90,13 +90,13 @@ private:
     using Clock = std::chrono::steady_clock;
 
     // The steps of opening; an error word, or 0.
-    unsigned long negotiate();
-    unsigned long register_client(const CfgSession* lost);
+    unsigned long negotiate(XKVList* parameters, XKVList* link_parameters);
+    unsigned long register_client(XKVList* parameters, const CfgSession* lost);
+    unsigned long fill_registration(XKVList* parameters, cfg_message& message) const;
     unsigned long replay_missed_changes(const CfgSession& lost);
     void end_replay();
     unsigned long read_description();
     void find_next_address();
-    unsigned long fill_registration(cfg_message& message) const;
     Item read_object(int type, unsigned long dbid);
 
     bool send(const cfg_message& message);
@@ -104,9 +104,7 @@ private:
     void notify(const cfg_message& message);
 
     std::unique_ptr<CfgLink> link_;  // none: lost. The notice of the loss has it then.
-    XKVListOwner parameters_;        // all of them, and those that the connection library gets
-    XKVListOwner link_parameters_;
-    bool upgrades_next_ = false;  // the next message goes out through a new TLS layer
+    XKVList* upgrade_ = nullptr;     // parameters of the TLS layer that the next message puts in
 
     int last_request_ = 0;
     int waits_for_ = 0;        // the request of ask()
@@ -118,8 +116,8 @@ private:
     int last_event_ = 0;  // the number of the last change that we heard of
     bool is_replaying_ = false;
     std::map<int, cfg_message> replayed_;  // changes by number: missed ones, and new ones between them
-    std::set<std::pair<int, unsigned long>>
-        known_;  // objects that the application has read, by type and DBID
+    // What the application has read, by type and DBID.
+    std::set<std::pair<int, unsigned long>> known_;
 };
 
 // All sessions, and the events that wait for the application.
@@ -146,8 +144,8 @@ private:
         CfgSession* session;
         CfgNotice notice;
         unsigned long arrival;
-        std::unique_ptr<CfgLink>
-            lost_link;  // closed with the notice: until then no new connection gets its number
+        // Closed with the notice of its loss: until then no new connection gets its number.
+        std::unique_ptr<CfgLink> lost_link;
     };
     std::list<Waiting>::iterator next_to_deliver();
 

@@ -45,7 +45,7 @@ public:
 
     std::string port;
 
-    // To be set before the client connects, or from `before`.
+    // To be set before the client connects.
     bool is_tagged = false;
     int protocol = 380;
     int session = 77;                             // the one that it knows, and gives
@@ -53,12 +53,15 @@ public:
     std::map<std::pair<int, int>, Item> objects;  // by type and DBID
     std::vector<cfg_message> history;             // what a client missed
     std::map<int, unsigned long> refusals;        // error words by message id
-    // Runs before each answer; without an answer when it says false.
-    std::function<bool(const cfg_message&)> before = [](const cfg_message&) { return true; };
-
-    std::vector<std::string>
-        requests;  // every message that came, by name; to be read when the client has its answer
+    // What came, by name; to be read when the client has its answer.
+    std::vector<std::string> requests;
     std::string user, password;
+
+    // Runs before each answer; when it says false there is none.
+    void before_answers(std::function<bool(const cfg_message&)> function = {}) {
+        const std::lock_guard guard(answering_);
+        before_ = std::move(function);
+    }
 
     void send(const cfg_message& message) { send_bytes(message.encode()); }
     void send_bytes(const std::string& bytes) {
@@ -111,9 +114,10 @@ private:
         if (!take(client, bytes.data(), bytes.size()) ||
             !cfg_message::decode(bytes.data(), bytes.size(), request))
             return false;
+        const std::lock_guard guard(answering_);
         requests.push_back(request.name());
         request_ = request.get_int(IATRCFG_REQUESTID);
-        if (!before(request)) return true;
+        if (before_ && !before_(request)) return true;
         const auto refusal = refusals.find(request.id());
         if (refusal == refusals.end())
             answer(request);
@@ -164,7 +168,7 @@ private:
                 server.server_version->szVersion = StringCreate("8.5.1.0");
                 cfg_old_packer packer(1024);
                 packer.set_protocol_id(static_cast<unsigned long>(protocol));
-                cfg_lib_manager::instance()->get_schema_manager()->pack(packer, protocol, &server, -1);
+                cfg_dictionary().pack(packer, protocol, &server, -1);
                 cfg_message message(MSGCFG_SCHEMAINFO);
                 message.set_string(SATRCFG_SCHEMAINFO, packer.str());
                 return reply(std::move(message));
@@ -205,6 +209,8 @@ private:
     int listener_;
     std::thread thread_;
     std::atomic<bool> is_ending_{false};
+    std::mutex answering_;
+    std::function<bool(const cfg_message&)> before_;
     std::mutex lock_;  // of the client's descriptor
     int client_ = -1;
     int request_ = 0;

@@ -1,5 +1,5 @@
 // The asynchronous name resolver: answers come from its cache at once, or later through the client's
-// callback, on the thread that polls. Nothing blocks.
+// callback, on a thread that polls; where several do, perhaps before the call that asked has returned.
 #pragma once
 
 #include <netdb.h>
@@ -21,7 +21,8 @@ enum GDNS_RESULT : int {
     GDNS_INVALID_NAME = -8,
 };
 
-// Lists of what a name has. They belong to the cache: copy what you keep.
+// Lists of what a name has. Like each hostent they belong to the cache, which keeps them for ten seconds at
+// least after it gave them out: copy what you keep.
 struct rd_aaaa {
     CONN_ADDRESS addr;
     CONN_ADDR_EX fqdn;
@@ -67,10 +68,11 @@ int gdns_getsrv_ex(int client, const char* name, rd_srv** out, time_t* expiratio
 int gdns_getnaptr(int client, const char* name, rd_naptr** out, time_t* expiration, void* user_data);
 int gdns_getnaptr_ex(int client, const char* name, rd_naptr** out, time_t* expiration, void* user_data,
                      int flags);
-int gdns_abandon_request(int request);
+int gdns_abandon_request(int request);  // its answer will not be told
+const char* gdns_strerror(int result);
 
 void gdns_set_gdns_server(const char* address);  // asks only this server; null: those of the system again
 void gdns_set_verbose_level(int level);
-void gdns_sync_call_back(int client, void* user_data, int status, hostent* host,
-                         time_t expiration);  // does nothing
+// Does nothing: for clients that only read the cache.
+void gdns_sync_call_back(int client, void* user_data, int status, hostent* host, time_t expiration);
 }

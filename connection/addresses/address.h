@@ -4,8 +4,7 @@
 
 #include "connection/addresses.h"
 
-// Each makes a socket address: an IPv6 one while IPv6 is enabled, so that an IPv4 address becomes a mapped
-// one.
+// Each makes a socket address: while IPv6 is enabled an IPv6 one, which maps an IPv4 address.
 void address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to);
 bool address_from_literal(const char* text, int port, CONN_ADDRESS* to);  // false: a name, not an address
 void any_address(int port, CONN_ADDRESS* to);

@@ -9,23 +9,16 @@
 
 namespace {
 
-CONN_ADDRESS ipv4(const char* ip, int port) {
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(port));
-    inet_pton(AF_INET, ip, &address.sin_addr);
+// A socket address, by way of the system's own types.
+CONN_ADDRESS ip(const char* text, int port) {
+    sockaddr_in ipv4 = {AF_INET, htons(static_cast<uint16_t>(port)), {}, {}};
+    sockaddr_in6 ipv6 = {AF_INET6, ipv4.sin_port, 0, {}, 0};
     CONN_ADDRESS made;
-    EXPECT_EQ(ConnInitSocketAddress(&made, &address, sizeof address), 0);
-    return made;
-}
-
-CONN_ADDRESS ipv6(const char* ip, int port) {
-    sockaddr_in6 address = {};
-    address.sin6_family = AF_INET6;
-    address.sin6_port = htons(static_cast<uint16_t>(port));
-    inet_pton(AF_INET6, ip, &address.sin6_addr);
-    CONN_ADDRESS made;
-    EXPECT_EQ(ConnInitSocketAddress(&made, &address, sizeof address), 0);
+    const bool is_ipv4 = inet_pton(AF_INET, text, &ipv4.sin_addr) == 1;
+    if (!is_ipv4) inet_pton(AF_INET6, text, &ipv6.sin6_addr);
+    EXPECT_EQ(is_ipv4 ? ConnInitSocketAddress(&made, &ipv4, sizeof ipv4)
+                      : ConnInitSocketAddress(&made, &ipv6, sizeof ipv6),
+              0);
     return made;
 }
 
@@ -62,18 +55,18 @@ TEST(Address, IsBuiltOrLeftUnset) {
 
     const sockaddr unix_address = {AF_UNIX, ""};
     EXPECT_EQ(ConnInitSocketAddress(&address, &unix_address, sizeof unix_address), CONN_ERROR_ARG);
-    EXPECT_EQ(ipv4("10.0.0.1", 1).ca_size, 16);
-    EXPECT_EQ(ipv6("::1", 1).ca_size, 28);
+    EXPECT_EQ(ip("10.0.0.1", 1).ca_size, 16);
+    EXPECT_EQ(ip("::1", 1).ca_size, 28);
 }
 
 TEST(Address, HasATextForm) {
     EXPECT_EQ(text(host("db1", 5000)), "db1[5000]");
     EXPECT_EQ(text(port(80)), "80");
-    EXPECT_EQ(text(ipv4("10.0.0.1", 2020)), "10.0.0.1:2020");
-    EXPECT_EQ(text(ipv6("::1", 7)), "[::1]:7");
+    EXPECT_EQ(text(ip("10.0.0.1", 2020)), "10.0.0.1:2020");
+    EXPECT_EQ(text(ip("::1", 7)), "[::1]:7");
     EXPECT_EQ(text({}), "(InvalidAddr)");
 
-    const CONN_ADDRESS address = ipv4("10.0.0.1", 2020);
+    const CONN_ADDRESS address = ip("10.0.0.1", 2020);
     char buffer[64];
     EXPECT_EQ(ConnAddressPrint(&address, "peer %a", buffer, sizeof buffer), 0);
     EXPECT_STREQ(buffer, "peer 10.0.0.1");
@@ -86,7 +79,7 @@ TEST(Address, HasATextForm) {
 }
 
 TEST(Address, TellsItsPort) {
-    for (const CONN_ADDRESS& address : {host("h", 81), port(81), ipv4("1.2.3.4", 81), ipv6("::1", 81)}) {
+    for (const CONN_ADDRESS& address : {host("h", 81), port(81), ip("1.2.3.4", 81), ip("::1", 81)}) {
         int found = 0;
         EXPECT_EQ(ConnAddressGetPort(&address, &found), 0);
         EXPECT_EQ(found, 81);
@@ -103,7 +96,7 @@ TEST(Address, BecomesASocketAddressWithoutALookUp) {
     const std::pair<CONN_ADDRESS, const char*> cases[] = {{{}, "0.0.0.0:0"},
                                                           {port(80), "0.0.0.0:80"},
                                                           {host("127.0.0.1", 5), "127.0.0.1:5"},
-                                                          {ipv6("::1", 7), "[::1]:7"}};
+                                                          {ip("::1", 7), "[::1]:7"}};
     for (const auto& [address, expected] : cases) {
         CONN_ADDRESS converted = address;
         EXPECT_EQ(ConnAddressGetSockAddrLocal(&converted, &converted), 0);  // in its own place
@@ -125,11 +118,11 @@ TEST(Address, IsReadFromIPv6Text) {
                                                          {"[]", nullptr},
                                                          {"h", nullptr}};
     for (const auto& [from, expected] : cases) {
-        in6_addr ip;
+        in6_addr read;
         char back[INET6_ADDRSTRLEN];
-        ASSERT_EQ(conn_ipv6_aton(from, &ip), expected != nullptr) << from;
+        ASSERT_EQ(conn_ipv6_aton(from, &read), expected != nullptr) << from;
         if (expected) {
-            EXPECT_STREQ(inet_ntop(AF_INET6, &ip, back, sizeof back), expected);
+            EXPECT_STREQ(inet_ntop(AF_INET6, &read, back, sizeof back), expected);
         }
     }
 }

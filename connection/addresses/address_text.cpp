@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <unistd.h>
 
+#include <cstddef>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -35,31 +36,25 @@ bool holds(const CONN_ADDRESS& address, int family) {
            address.ca_size == conn_get_sockaddr_size(&address.addr.saddr);
 }
 
-std::string ipv4_text(const CONN_SOCKADDR& saddr) {
-    sockaddr_in address;
-    std::memcpy(&address, &saddr, sizeof address);
-    char text[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
-}
-
-std::string ipv4_and_port_text(const CONN_SOCKADDR& saddr) {
-    sockaddr_in address;
-    std::memcpy(&address, &saddr, sizeof address);
-    return ipv4_text(saddr) + ":" + std::to_string(ntohs(address.sin_port));
-}
-
-std::string ipv6_text(const CONN_SOCKADDR& saddr) {
-    sockaddr_in6 address;
-    std::memcpy(&address, &saddr, sizeof address);
+std::string ip_text(const CONN_SOCKADDR& saddr) {
+    const size_t place =
+        saddr.sa_family == AF_INET ? offsetof(sockaddr_in, sin_addr) : offsetof(sockaddr_in6, sin6_addr);
     char text[INET6_ADDRSTRLEN];
-    return inet_ntop(AF_INET6, &address.sin6_addr, text, sizeof text);
+    return inet_ntop(saddr.sa_family, reinterpret_cast<const char*>(&saddr) + place, text, sizeof text);
 }
 
-std::string ipv6_and_port_text(const CONN_SOCKADDR& saddr) {
-    sockaddr_in6 address;
-    std::memcpy(&address, &saddr, sizeof address);
-    char text[64];
-    return conn_ipv6_ntop(&address, text, sizeof text);
+std::string ip_and_port_text(const CONN_SOCKADDR& saddr) {
+    in_port_t port;  // in the same place for both families
+    std::memcpy(&port, saddr.sa_data, sizeof port);
+    const std::string ip = ip_text(saddr);
+    return (saddr.sa_family == AF_INET ? ip : "[" + ip + "]") + ":" + std::to_string(ntohs(port));
+}
+
+// A text for traces, as much of it as fits: whoever prints the buffer afterwards finds it there.
+const char* instead(const char* text, char* buffer, int size) {
+    if (!buffer || size <= 0) return "(InvalidArg)";
+    std::snprintf(buffer, static_cast<size_t>(size), "%s", text);
+    return buffer;
 }
 
 int unknown_family(const char* format, int family) {
@@ -73,9 +68,9 @@ int ConnAddressGetHost(const CONN_ADDRESS* address, char* buffer, int size) {
     if (!address) return conn_null_argument("addr");
     if (!buffer) return conn_null_argument("str");
     const CONN_SOCKADDR& saddr = address->addr.saddr;
-    if (holds(*address, AF_INET)) return give_text(ipv4_text(saddr), ipv4_room, buffer, size);
+    if (holds(*address, AF_INET)) return give_text(ip_text(saddr), ipv4_room, buffer, size);
     if (holds(*address, AF_INET6) && conn_is_ipv6_enable())
-        return give_text(ipv6_text(saddr), ipv6_room, buffer, size);
+        return give_text(ip_text(saddr), ipv6_room, buffer, size);
     if (address->ca_family == CA_PIPE || address->ca_family == CA_HOSTPORT)
         return give_text(address->addr.addr_ex.name, 0, buffer, size);
     char host[256] = "";
@@ -92,9 +87,9 @@ int ConnAddressToString(const CONN_ADDRESS* address, char* buffer, int size) {
     switch (address->ca_family) {
         case CA_SOCKADDR:
             if (holds(*address, AF_INET))
-                return give_text(ipv4_and_port_text(saddr), ipv4_and_port_room, buffer, size);
+                return give_text(ip_and_port_text(saddr), ipv4_and_port_room, buffer, size);
             if (holds(*address, AF_INET6))
-                return give_text(ipv6_and_port_text(saddr), ipv6_and_port_room, buffer, size);
+                return give_text(ip_and_port_text(saddr), ipv6_and_port_room, buffer, size);
             return unknown_family("Invalid addr family %d\n", saddr.sa_family);
         case CA_PIPE:
             return give_text(named.name, 0, buffer, size);
@@ -109,19 +104,16 @@ int ConnAddressToString(const CONN_ADDRESS* address, char* buffer, int size) {
 }
 
 const char* ConnAddressToStringDebug(const CONN_ADDRESS* address, char* buffer, int size) {
-    return ConnAddressToString(address, buffer, size) == 0 ? buffer : "(InvalidAddr)";
+    return ConnAddressToString(address, buffer, size) == 0 ? buffer : instead("(InvalidAddr)", buffer, size);
 }
 
 const char* ConnSockAddrToStringDebug(const CONN_SOCKADDR* address, char* buffer, int size) {
-    if (!buffer || size <= static_cast<int>(ipv4_room)) return "(InvalidArg)";
-    if (!address) return "(InvalidAddr)";
-    if (address->sa_family == AF_INET) {
-        std::snprintf(buffer, static_cast<size_t>(size), "%s", ipv4_and_port_text(*address).c_str());
-        return buffer;
-    }
-    if (address->sa_family != AF_INET6) return "(InvalidAF)";
-    return give_text(ipv6_and_port_text(*address), ipv6_and_port_room, buffer, size) == 0 ? buffer
-                                                                                          : "(InvalidArg)";
+    if (!buffer || size <= static_cast<int>(ipv4_room)) return instead("(InvalidArg)", buffer, size);
+    if (!address) return instead("(InvalidAddr)", buffer, size);
+    if (address->sa_family == AF_INET) return instead(ip_and_port_text(*address).c_str(), buffer, size);
+    if (address->sa_family != AF_INET6) return instead("(InvalidAF)", buffer, size);
+    const int result = give_text(ip_and_port_text(*address), ipv6_and_port_room, buffer, size);
+    return result == 0 ? buffer : instead("(InvalidArg)", buffer, size);
 }
 
 int ConnPrintIPAddress(const CONN_ADDRESS* address, char* buffer, int size, int* length) {
@@ -129,9 +121,9 @@ int ConnPrintIPAddress(const CONN_ADDRESS* address, char* buffer, int size, int*
     if (!buffer) return conn_null_argument("str");
     if (!length) return conn_null_argument("len");
     int result = CONN_ERROR_ARG;
-    if (holds(*address, AF_INET)) result = give_text(ipv4_text(address->addr.saddr), ipv4_room, buffer, size);
+    if (holds(*address, AF_INET)) result = give_text(ip_text(address->addr.saddr), ipv4_room, buffer, size);
     if (holds(*address, AF_INET6))
-        result = give_text(ipv6_and_port_text(address->addr.saddr), ipv6_and_port_room, buffer, size);
+        result = give_text(ip_and_port_text(address->addr.saddr), ipv6_and_port_room, buffer, size);
     if (result == 0) *length = static_cast<int>(std::strlen(buffer));
     return result;
 }

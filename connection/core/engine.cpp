@@ -128,7 +128,7 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
 
 ConnLib::~ConnLib() {
     stop_network_thread();
-    kept_.clear();
+    std::exchange(kept_, {}).clear();  // as in Cleanup
     table_.clear();
     if (wake_fd_ >= 0) close(wake_fd_);
 }
@@ -167,7 +167,7 @@ int ConnLib::Cleanup() {
             port->silence();
             port->transport().force_close();
         }
-    kept_.clear();
+    std::exchange(kept_, {}).clear();  // connections end here, and their timers look for events of their own
     wake();
     poller_.reset();  // threads that still wait hold it, and find it gone when they return
     return CONN_SUCCESS;

@@ -21,11 +21,8 @@ string packet(const string& body) {
     return number(body.size()) + body;
 }
 
-class Protocols : public testing::Test, protected Application {
+class Protocols : public EveryMode {
 protected:
-    void SetUp() override { ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS); }
-    void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
-
     // What the peer gets, once it is so much.
     string await(const Peer& peer, size_t size) {
         string got;
@@ -54,9 +51,11 @@ private:
     XKVList* list_;
 };
 
+INSTANTIATE_TEST_SUITE_P(Modes, Protocols, every_mode, mode_name);
+
 }  // namespace
 
-TEST_F(Protocols, SimpleFramesWhatIsWritten) {
+TEST_P(Protocols, SimpleFramesWhatIsWritten) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
     const string largest(16380, 'l'), larger(16381, 'L');
     for (const string* message : {&largest, &larger})
@@ -70,14 +69,14 @@ TEST_F(Protocols, SimpleFramesWhatIsWritten) {
     EXPECT_THAT(messages(), ElementsAre(largest, larger, "end"));
 }
 
-TEST_F(Protocols, WhatCameBeforeNonsenseStillArrives) {
+TEST_P(Protocols, WhatCameBeforeNonsenseStillArrives) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
     peer->write(packet("good") + "GET / HTTP/1.0");
     await_failure(CONN_ERROR_PROTOCOL);
     EXPECT_THAT(messages(), ElementsAre("good"));
 }
 
-TEST_F(Protocols, SetupFindsOutWhatTheClientSpeaks) {
+TEST_P(Protocols, SetupFindsOutWhatTheClientSpeaks) {
     for (const auto& [first, reply] :
          {std::pair("pHello"s, commonlib_get_version_info() + "\naddp\n-\n?\n\n"s),
           std::pair("pstat"s, ""s)}) {
@@ -94,12 +93,13 @@ TEST_F(Protocols, SetupFindsOutWhatTheClientSpeaks) {
     for (char byte : packet("one")) peer->write({byte});
     peer->write(packet("two") + "p2P\0\0\7"s);
     EXPECT_EQ(await(*peer, 6), "p2p\0\0\7"s);
+    EXPECT_TRUE(poll_until([&] { return messages().size() == 2; }));
     EXPECT_THAT(messages(), ElementsAre("one", "two"));
     ConnWrite(accepted, "framed", 6, nullptr);
     EXPECT_EQ(await(*peer, 10), packet("framed"));
 }
 
-TEST_F(Protocols, AddpGivesUpAPeerThatFellSilent) {
+TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     peer->write("p2I\0\0\x64"s);  // a period of 100 milliseconds
     const string answers = await(*peer, 12);
@@ -110,7 +110,7 @@ TEST_F(Protocols, AddpGivesUpAPeerThatFellSilent) {
     await_failure(CONN_ERROR_TIMEOUT);
 }
 
-TEST_F(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
+TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     const auto listener = Peer::listening();
     const Properties wishes("protocol=addp;addp-timeout=5;addp-remote-timeout=2.5;addp-trace=remote");
     properties = wishes;
@@ -130,7 +130,7 @@ TEST_F(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     EXPECT_EQ(await(*peer, 6), "p2X\0\0\0"s);
 }
 
-TEST_F(Protocols, AddpKeepsQuietWhenAskedTo) {
+TEST_P(Protocols, AddpKeepsQuietWhenAskedTo) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     peer->write("p2I\0\0\x32p2X\0\0\1"s);
     await(*peer, 6);
@@ -140,7 +140,7 @@ TEST_F(Protocols, AddpKeepsQuietWhenAskedTo) {
 }
 
 // Lines of text, answered in capitals, as an application might frame them.
-TEST_F(Protocols, AnApplicationsOwnTableFramesToo) {
+TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     static int living;
     living = 0;
     static unsigned char encoded[64];
@@ -187,7 +187,7 @@ TEST_F(Protocols, AnApplicationsOwnTableFramesToo) {
     EXPECT_EQ(living, 0);
 }
 
-TEST_F(Protocols, HaveNames) {
+TEST(ProtocolTables, HaveNames) {
     EXPECT_EQ(conn_get_protocol_by_name("STREAM"), &conn_tcp_protocol);
     EXPECT_EQ(conn_get_protocol_by_name(nullptr), &conn_simple_protocol);
     EXPECT_EQ(conn_get_protocol_by_name("setup"), nullptr);

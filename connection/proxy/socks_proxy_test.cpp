@@ -10,15 +10,15 @@ using testing::ElementsAre;
 
 namespace {
 
-class SocksProxy : public testing::Test, protected Application {
+class SocksProxy : public EveryMode {
 protected:
     void SetUp() override {
         const string proxy = "address=127.0.0.1;port=" + std::to_string(proxy_->port());
         setenv("VTRX_CONN_USE_PROXY", proxy.c_str(), 1);
-        ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+        EveryMode::SetUp();
     }
     void TearDown() override {
-        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        EveryMode::TearDown();
         unsetenv("VTRX_CONN_USE_PROXY");
     }
     string await(const Peer& peer, size_t size) {
@@ -32,9 +32,11 @@ protected:
 
 const string connect_request = "\5\1\0\1\x7f\0\0\1\0\x50"s;  // 127.0.0.1, port 80
 
+INSTANTIATE_TEST_SUITE_P(Modes, SocksProxy, every_mode, mode_name);
+
 }  // namespace
 
-TEST_F(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
+TEST_P(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
     CONN_HANDLE* client;
     ASSERT_EQ(connect(80, CONN_ASYNC, &client), CONN_SUCCESS);
     const auto peer = proxy_->accepted();
@@ -54,7 +56,7 @@ TEST_F(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
     EXPECT_EQ(await(*peer, 6), "answer");
 }
 
-TEST_F(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
+TEST_P(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
     const struct {
         string answers;
         int failure;
@@ -71,7 +73,7 @@ TEST_F(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
     }
 }
 
-TEST_F(SocksProxy, MicrosocksReachesTheTarget) {
+TEST_P(SocksProxy, MicrosocksReachesTheTarget) {
     const int port = proxy_->port();
     proxy_->leave();
     Program microsocks("microsocks -i 127.0.0.1 -p " + std::to_string(port));

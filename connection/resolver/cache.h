@@ -1,6 +1,6 @@
 // What the resolver knows: the hosts file, which nothing changes, and the answers of the name servers until
-// they expire. Entries are found by record type and name; a reverse look-up's name is the one ending in
-// in-addr.arpa.
+// they expire. Entries are found by record type and name, hosts by their address under the name that a
+// reverse look-up asks for.
 //
 // Callers get bare pointers to the records. Hence data that was replaced or has expired is kept for another
 // ten seconds at least.

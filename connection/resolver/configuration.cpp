@@ -33,8 +33,7 @@ void add_domain(const std::string& name, gdns_config* config) {
     gdns_trace("gdns: domain '%s' added", name.c_str());
 }
 
-// A line of the hosts file: address, official name, aliases. Only dotted IPv4 addresses at its very start
-// count.
+// A line of the hosts file: address, official name, aliases. It counts when it begins with an IPv4 address.
 void load_host(std::string line, gdns_cache* cache) {
     line.resize(std::min(line.size(), line.find('#')));
     std::istringstream fields(line);

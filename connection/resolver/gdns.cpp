@@ -1,6 +1,7 @@
 // The resolver as part of a library instance: its clients, its UDP socket and its timers. The instance's lock
 // guards the state; it is not held by these calls while a datagram is sent or a client is called.
 #include <array>
+#include <iterator>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -9,6 +10,7 @@
 #include "connection/core/engine.h"
 #include "connection/resolver/diagnostics.h"
 #include "connection/resolver/queries.h"
+#include "foundation/text/gprintf.h"
 
 namespace {
 
@@ -40,8 +42,7 @@ using Data = std::shared_ptr<gdns_data>;
 std::mutex server_lock;
 std::optional<CONN_SOCKADDR> gdns_server_addr;
 
-// The resolver of the calling thread's instance, under the instance's lock. Without an instance there is
-// none.
+// The resolver of the calling thread's instance, if there is one, under the instance's lock.
 class Access {
 public:
     Access() : lib_(ConnLibInstance()) {
@@ -186,8 +187,7 @@ bool gdns_start(gdns_data& data) {
     return data.gdns_socket != -1;
 }
 
-// The instance's resolver, started by the first who needs it; nothing when it can't be started, which is
-// final.
+// The instance's resolver, started by the first who needs it. Nothing when that fails, which is final.
 Data gdns_init() {
     const Access access;
     if (!access) return nullptr;
@@ -256,8 +256,7 @@ int look_up(int client, int type, const char* name, Record** out, time_t* expira
 
 }  // namespace
 
-// ---- clients
-// ------------------------------------------------------------------------------------------------
+// ---- clients ------------------------------------------------------------------------------------
 
 int gdns_open(GDNS_QUERY_HANDLER handler, int reserved) {
     return open_client(handler, &gdns_client::callback, reserved);
@@ -279,16 +278,31 @@ int gdns_close(int client) {
 
 void gdns_cleanup() {
     Data data;
+    CONN_HTIMER* timers[2];
     {
         const Access access;
         data = access.data();
         if (!data || data->failed) return;
         data->clients = {};
+        timers[0] = data->query_timer;
+        timers[1] = data->gdns_cache_timer;
         access.replace(nullptr);
     }
-    ConnDeleteTimer(&data->gdns_cache_timer);
-    if (data->query_timer) ConnDeleteTimer(&data->query_timer);
+    for (CONN_HTIMER* timer : timers)
+        if (timer) ConnDeleteTimer(&timer);
     conn_close(data->gdns_socket);
+}
+
+const char* gdns_strerror(int result) {
+    constexpr const char* texts[] = {"No error",           "Host or address cannot be resolved",
+                                     "Out of memory",      "Initialization error",
+                                     "Error send request", "Invalid param",
+                                     "Invalid handle",     "Unknown error",
+                                     "Invalid name"};
+    if (result <= 0 && -result < static_cast<int>(std::size(texts))) return texts[-result];
+    thread_local char text[40];
+    format_text(text, sizeof text, result > 0 ? "request id '%d'" : "Internal error %d", result);
+    return text;
 }
 
 void gdns_sync_call_back(int, void*, int, hostent*, time_t) {}
@@ -309,8 +323,7 @@ void gdns_set_gdns_server(const char* address) {
     ConnIoCtl(nullptr, CONNLIB_INIT_DNS, nullptr, 0);
 }
 
-// ---- look-ups
-// -----------------------------------------------------------------------------------------------
+// ---- look-ups -----------------------------------------------------------------------------------
 
 int gdns_gethostbyname(int client, const char* name, hostent** out, time_t* expiration, void* user_data) {
     return gdns_gethostbyname_ex(client, name, out, expiration, user_data, 0);

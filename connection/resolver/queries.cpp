@@ -127,8 +127,7 @@ RecordList<Record> list_of(const Answer& answer, const gdns_response& response,
 
 }  // namespace
 
-// ---- asking
-// -------------------------------------------------------------------------------------------------
+// ---- asking -------------------------------------------------------------------------------------
 
 int gdns_queries::gdns_resolve(int type, const std::string& name, int client, void* user_data, int64_t now) {
     const std::pair<int, std::string> wanted = {type, gdns_lower(name)};
@@ -224,8 +223,7 @@ void gdns_queries::not_sent(int request, int64_t now) {
     if (found != queries_.end()) gdns_notfound(found->second, now);
 }
 
-// ---- servers
-// ------------------------------------------------------------------------------------------------
+// ---- servers ------------------------------------------------------------------------------------
 
 void gdns_queries::ask_only(const CONN_SOCKADDR* server) {
     only_server_.clear();
@@ -251,8 +249,7 @@ void gdns_queries::gdns_dns_server_confirm(int server) {
     if (server == primary_dns_server_ && primary_timeouts_ > 0) primary_timeouts_--;
 }
 
-// ---- answers
-// ------------------------------------------------------------------------------------------------
+// ---- answers ------------------------------------------------------------------------------------
 
 void gdns_queries::gdns_process_result(const CONN_SOCKADDR& sender, const void* datagram, size_t size,
                                        int64_t now) {
@@ -291,8 +288,7 @@ void gdns_queries::gdns_process_result(const CONN_SOCKADDR& sender, const void* 
         process_answer(query, response);
 }
 
-// An address look-up collects one address of each family: it asks for the IPv6 ones first, then for the IPv4
-// ones.
+// An address look-up collects one address of each family, IPv6 first.
 void gdns_queries::process_addresses(Query& query, const gdns_response& response, int64_t now) {
     if (response.answer.empty() && query.addresses.empty()) {
         gdns_noanswer(query, now);
@@ -330,8 +326,7 @@ void gdns_queries::process_answer(Query& query, const gdns_response& response) {
     end(query, data, answer.time_to_live);
 }
 
-// What a response says unasked about a name that its answer leads to, filed unless something is known
-// already.
+// Files what a response says unasked about a name that its answer leads to, unless the name is known already.
 void gdns_queries::gdns_process_addition_rrs(const gdns_response& response, const std::string& target) {
     const time_t now = std::time(nullptr);
     const auto file = [&](int type, std::shared_ptr<void> data, uint32_t time_to_live) {

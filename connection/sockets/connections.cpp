@@ -28,8 +28,7 @@ bool succeeded(const char* call, int result) {
     return false;
 }
 
-// ---- start and end
-// ------------------------------------------------------------------------------------------
+// ---- start and end ------------------------------------------------------------------------------
 
 int conn_startup_mode = CONN_MULTI_THREADED;
 
@@ -58,8 +57,7 @@ void conn_cleanup() {
 
 ConnSetCompatibilityMask::ConnSetCompatibilityMask(int /*mask*/) {}  // nothing depends on it any more
 
-// ---- handlers
-// -----------------------------------------------------------------------------------------------
+// ---- handlers -----------------------------------------------------------------------------------
 
 int conn_register_input_handler(int fd, conn_ioctl_handler_t input_handler) {
     constexpr int by_descriptor = 1;
@@ -102,8 +100,7 @@ int conn_change_request_handler(int fd, conn_request_handler_t req_handler, conn
     return result == 0 ? conn_set_request_handler(fd, req_handler) : result;
 }
 
-// ---- writing and closing
-// ------------------------------------------------------------------------------------
+// ---- writing and closing ------------------------------------------------------------------------
 
 int conn_write(int fd, unsigned char* data, int length) {
     return as_status("ConnWrite((CONN_HANDLE)fd,data,length,0)",
@@ -129,8 +126,7 @@ int conn_upgrade_security(int fd, xkv_list_tag* params, int server, const void* 
         ConnUpgradeSecurity(handle_of(fd), params, server, msg, static_cast<unsigned long>(size)));
 }
 
-// ---- questions
-// ----------------------------------------------------------------------------------------------
+// ---- questions ----------------------------------------------------------------------------------
 
 int conn_read(int fd) {
     return ask(fd, GET_NREAD, -1);

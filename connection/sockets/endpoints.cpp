@@ -105,8 +105,7 @@ CONN_CREATE server_info(protocol* proto) {
 
 }  // namespace
 
-// ---- clients
-// ------------------------------------------------------------------------------------------------
+// ---- clients ------------------------------------------------------------------------------------
 
 int conn_connect(int mode, XKVList* conn_param, conn_connect_handler_t connect_handler,
                  conn_exception_handler2_t exception_handler, conn_queue* input_queue) {
@@ -174,8 +173,7 @@ int conn_async_connect_to_unix_server(const char* path, conn_connect_handler_t c
                            _conn_get_client_default_protocol(), input_queue);
 }
 
-// ---- servers
-// ------------------------------------------------------------------------------------------------
+// ---- servers ------------------------------------------------------------------------------------
 
 int conn_new_server(int mode, XKVList* server_param, conn_new_handler_t new_handler,
                     conn_exception_handler_t exception_handler, conn_queue* input_queue) {
@@ -222,8 +220,7 @@ int conn_create_server_ex(sockaddr* addr, int backlog, conn_new_handler_t new_ha
     return create_server(server_info(proto), local, backlog, {input_queue, new_handler, exception_handler});
 }
 
-// ---- datagrams
-// ----------------------------------------------------------------------------------------------
+// ---- datagrams ----------------------------------------------------------------------------------
 
 int conn_create_udp_connection(sockaddr_in* local, sockaddr_in* remote,
                                conn_exception_handler_t exception_handler, conn_request_handler_t req_handler,

@@ -1,5 +1,4 @@
-// Timers that call a plain function: those of the older interface, which get a number, and those that get a
-// pointer.
+// The timers of the older interface, which call a plain function with a number.
 #include <algorithm>
 #include <climits>
 

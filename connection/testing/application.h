@@ -155,3 +155,19 @@ protected:
     CONN_HANDLE* server = nullptr;
     CONN_HANDLE* accepted = nullptr;
 };
+
+// An instance of the library for each test, in one threading mode after the other.
+class EveryMode : public testing::TestWithParam<ConnStartMode>, protected Application {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, GetParam(), nullptr), CONN_SUCCESS);
+    }
+    void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
+};
+inline const auto every_mode =
+    testing::Values(CONN_SINGLE_THREADED, CONN_MULTI_THREADED, CONN_NETWORK_THREAD);
+inline std::string mode_name(const testing::TestParamInfo<ConnStartMode>& of) {
+    return of.param == CONN_SINGLE_THREADED  ? "single"
+           : of.param == CONN_MULTI_THREADED ? "multi"
+                                             : "network";
+}
