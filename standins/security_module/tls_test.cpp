@@ -31,7 +31,7 @@ $authority -revoke revoked.pem
 $authority -gencrl -crldays 2 -out crl.pem
 )";
 
-class Tls : public testing::Test, protected Application {
+class Tls : public EveryMode {
 protected:
     static void SetUpTestSuite() {
         char name[] = "/tmp/tls_test.XXXXXX";
@@ -45,9 +45,8 @@ protected:
         std::filesystem::current_path("/");
         std::filesystem::remove_all(folder);
     }
-    void SetUp() override { ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS); }
     void TearDown() override {
-        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        EveryMode::TearDown();
         XKVListFree(properties);
     }
 
@@ -65,9 +64,11 @@ protected:
 
 constexpr const char* old_versions = " -cipher DEFAULT@SECLEVEL=0";
 
+INSTANTIATE_TEST_SUITE_P(Modes, Tls, every_mode, mode_name);
+
 }  // namespace
 
-TEST_F(Tls, ClientsSpeakWithServersThatTheyBelieve) {
+TEST_P(Tls, ClientsSpeakWithServersThatTheyBelieve) {
     const string server = "-cert server.pem -key server.key ",
                  revoked = "-cert revoked.pem -key revoked.key ";
     const string check = ";tls-target-name-check=host",
@@ -117,7 +118,7 @@ TEST_F(Tls, ClientsSpeakWithServersThatTheyBelieve) {
     }
 }
 
-TEST_F(Tls, WhatCannotBeMetFailsAtOnce) {
+TEST_P(Tls, WhatCannotBeMetFailsAtOnce) {
     for (const char* wish : {"sec-protocol=SSLv3", "cipher-list=HIGH:NONESUCH", "certificate=missing.pem",
                              "trusted-ca=missing.pem", "certificate=server.pem;certificate-key=client.key"}) {
         use(string("tls=1;") + wish);
@@ -126,7 +127,7 @@ TEST_F(Tls, WhatCannotBeMetFailsAtOnce) {
     }
 }
 
-TEST_F(Tls, ABlockingConnectWaitsForTheHandshake) {
+TEST_P(Tls, ABlockingConnectWaitsForTheHandshake) {
     Program peer("openssl s_server -4 -accept 0 -rev -cert server.pem -key server.key");
     const int port = port_of(peer);
     for (const char* authority : {"ca.pem", "other.pem"}) {
@@ -141,7 +142,7 @@ TEST_F(Tls, ABlockingConnectWaitsForTheHandshake) {
     }
 }
 
-TEST_F(Tls, ServersSpeakWithClientsThatTheyBelieve) {
+TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
     const string identity = "-cert client.pem -key client.key ", stranger = "-cert other.pem -key other.key ";
     const struct {
         string transport;
@@ -185,7 +186,7 @@ TEST_F(Tls, ServersSpeakWithClientsThatTheyBelieve) {
     EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_ERROR_LISTEN);
 }
 
-TEST_F(Tls, AnOpenConnectionIsUpgraded) {
+TEST_P(Tls, AnOpenConnectionIsUpgraded) {
     const int port = serve(CONN_PROTO_SIMPLE);
     CONN_HANDLE* client;
     ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
@@ -207,7 +208,7 @@ TEST_F(Tls, AnOpenConnectionIsUpgraded) {
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_INIT);
 }
 
-TEST_F(Tls, ClearTextIsNotTakenForProtected) {
+TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
     peer->write(string("\0\0\0", 3));  // the start of a message
     poll_until([] { return false; }, 50);
