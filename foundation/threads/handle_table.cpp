@@ -59,21 +59,16 @@ int InitHandleTable(int count) {
 
 GHANDLE AllocHandle(IGUnknown* obj) {
     if (!obj) return -1;
+    std::lock_guard guard(table().lock);
+    table().init(0);
+    if (table().free.empty()) return -1;
+    const int index = table().free.front();
+    table().free.pop_front();
+    Place& place = table().places[index];
+    place.object = obj;
     obj->AddRef();
-    {
-        std::lock_guard guard(table().lock);
-        table().init(0);
-        if (!table().free.empty()) {
-            const int index = table().free.front();
-            table().free.pop_front();
-            Place& place = table().places[index];
-            place.object = obj;
-            if (++place.generation == 0xFFFF) place.generation = 0;
-            return static_cast<GHANDLE>(static_cast<uint32_t>(place.generation) << 16 | index);
-        }
-    }
-    obj->Release();
-    return -1;
+    if (++place.generation == 0xFFFF) place.generation = 0;
+    return static_cast<GHANDLE>(static_cast<uint32_t>(place.generation) << 16 | index);
 }
 
 int FreeHandle(GHANDLE handle) {

@@ -18,8 +18,9 @@ struct Object : IGUnknown {
         return 0;
     }
     GS_REFCOUNT AddRef() override { return ++references; }
-    GS_REFCOUNT Release() override { return --references; }
+    GS_REFCOUNT Release() override { return ++releases, --references; }
     std::atomic<int> references = 0;
+    std::atomic<int> releases = 0;
 };
 
 int exit_code(bool good) {
@@ -51,6 +52,9 @@ TEST(HandleTable, HoldsItsObjectsAndRefusesStaleHandles) {
     EXPECT_EQ(all.size(), 1024u);
     EXPECT_EQ(object.references, 1024);
     EXPECT_EQ(all.back(), first + 0x10000);
+    Object refused;  // a release would end an object that nobody has held yet
+    EXPECT_EQ(AllocHandle(&refused), -1);
+    EXPECT_EQ(refused.releases, 0);
     for (GHANDLE stale : {first, -1, first | ~0xFFFF, 5000}) {
         EXPECT_EQ(FreeHandle(stale), -1);
         EXPECT_EQ(GetObjectFromHandle(stale, &found, IID_IGLog), -1);
