@@ -104,7 +104,7 @@ FMTSPEC argument_of(const Conversion& c) {
     }
 }
 
-// Appends to a print buffer. Once something has not fitted, nothing more is written.
+// Appends to a print buffer. Once something has not fitted, nothing more is written or counted.
 class Output {
 public:
     explicit Output(GSTRBUF* buffer) : buffer_(buffer) {}
@@ -136,8 +136,9 @@ private:
 
     template <class Fill>
     void write(size_t length, Fill fill, bool in_full) {
+        if (failed_) return;
         size_t done = 0;
-        while (done < length && !failed_) {
+        while (done < length) {
             if (!has_room()) {
                 failed_ = true;
                 break;

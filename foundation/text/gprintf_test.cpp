@@ -51,6 +51,8 @@ TEST(FormattedPrint, a_full_buffer_has_no_terminator_and_a_negative_result) {
     EXPECT_STREQ(text, "abcdefgh?");
     EXPECT_LT(gsnprintf(text, 8, "%d and more", 1), 0);
     EXPECT_STREQ(text, "1 and mo?");
+    EXPECT_EQ(gsnprintf(text, 8, "%s%s%s", "abcd", "efghijk", "lmn"),
+              -11);  // ends with the piece that was cut
     EXPECT_EQ(gsnprintf(text, 0, ""), 0);
     EXPECT_EQ(gsnprintf(text, 0, "%s", "abc"), -1);
     EXPECT_EQ(gsnprintf(text, 8, nullptr), -1);
