@@ -23,7 +23,7 @@ std::string kvlist_get_pair_type(int type) {
 std::string memory_text(const unsigned char* bytes, int length, const Setting& setting) {
     const int limit = kv_list_max_bin_printable;
     const int shown = limit >= 0 && limit < length ? limit : length;
-    const auto [from, to] = setting.hidden(static_cast<size_t>(length));
+    const auto [from, to] = setting.hidden(static_cast<size_t>(shown));
     std::string text;
     for (int i = 0; i < shown; i++) {
         if (i % 12 == 0) text += "\n\t\t";

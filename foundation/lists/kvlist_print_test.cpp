@@ -150,6 +150,11 @@ TEST_F(ListPrint, FiltersEveryType) {
     filter("a=copy", "default-filter-type='hide-first,8'");
     EXPECT_EQ(print("k=42,a=42,u=L'xy'"),
               "  key k [Integer] value: **\n  key a [Integer] value: 42\nL\"**\"\n");
+
+    filter("k='hide-last,2'");
+    kv_list_set_max_bin_printable(3);  // the last bytes are then the last shown
+    EXPECT_EQ(print("k=[9]0A0B0C0D"), "  key k [Memory] value:\n\t\t0x0a **** **** ... (9 bytes total)\n");
+    kv_list_set_max_bin_printable(-1);
 }
 
 TEST_F(ListPrint, ExtendedLists) {
