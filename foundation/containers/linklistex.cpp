@@ -34,7 +34,7 @@ LINKITEM* _FindListItem(const _LINKLIST* list, LINKITEM* item) {
     return at;
 }
 LINKITEM* _PrevListItem(const _LINKLIST* list, LINKITEM* item) {
-    LINKITEM* at = list && item != list->head ? list->head : nullptr;
+    LINKITEM* at = list && item && item != list->head ? list->head : nullptr;
     while (at && at->link != item) at = at->link;
     return at;
 }

@@ -59,6 +59,7 @@ TEST(LinkList, EngineWorksAtBothEnds) {
     _InsertListItem(&list, &c, &b);
     EXPECT_EQ(_PrevListItem(&list, &a), nullptr);
     EXPECT_EQ(_PrevListItem(&list, &b), &a);
+    EXPECT_EQ(_PrevListItem(&list, nullptr), nullptr);
     for (LINKITEM* item : {&d, &c, &b, &a}) EXPECT_EQ(_GetEndItem(&list), item);
     EXPECT_EQ(_GetEndItem(&list), nullptr);
 
