@@ -88,7 +88,7 @@ bool holds_bytes(const attrib* attribute) {
     return attribute->attr_type == attr_bstring || attribute->attr_type == attr_binary;
 }
 
-// `attributes` below 0: all that there are.
+// Counted: as many attributes as the count byte says, else all that there are.
 message* unpack(const void* buffer, size_t length, bool counted) {
     ByteReader in(buffer, length);
     int left = in.u8();
