@@ -125,8 +125,7 @@ void library(Hub& hub, int& port, const std::function<void()>& listening) {
     ConnCleanup(nullptr);
 }
 
-// ---- the load
-// --------------------------------------------------------------------------------------------------
+// ---- the load -----------------------------------------------------------------------------------
 
 void receive(const std::vector<int>& sockets, size_t& bytes) {
     const int poll = epoll_create1(0);
@@ -240,8 +239,7 @@ void compare_fan_out(size_t subscribers) {
     fflush(stdout);
 }
 
-// ---- echo
-// ------------------------------------------------------------------------------------------------------
+// ---- echo ---------------------------------------------------------------------------------------
 
 int echo(CONN_EVENT* event) {
     if (event->event == CONN_EVENT_INPUT)

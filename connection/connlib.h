@@ -37,7 +37,7 @@ class KVListFilter;
 struct kv_list;
 struct xkv_list_tag;
 
-// ---- handles --------------------------------------------------------------------------------------------
+// ---- handles ------------------------------------------------------------------------------------
 
 // A handle is a number carried in a pointer: never dereference it. A connection's is its descriptor, so one
 // that is kept beyond its connection's end may come to name a newer one. A timer's tells generations apart.
@@ -54,7 +54,7 @@ using CONN_HANDLE = _CONN_HANDLE;
 using CONN_HTIMER = _CONN_HTIMER;
 using CONN_INSTANCE = _CONN_INSTANCE;
 
-// ---- events ---------------------------------------------------------------------------------------------
+// ---- events -------------------------------------------------------------------------------------
 
 // In the order in which a connection lives: 0 always comes first, inside the call that creates the
 // connection, before that call returns the handle; a server's new connections come with 0 and 1, each on a
@@ -110,7 +110,7 @@ struct PORT_ERROR_INFO {
     const CONN_ADDRESS* addr;  // whom it concerns, if known
 };
 
-// ---- creation -------------------------------------------------------------------------------------------
+// ---- creation -----------------------------------------------------------------------------------
 
 // Says how to start the library, or how to make a connection, a server or a timer. Clear it before filling
 // it.
@@ -162,7 +162,7 @@ constexpr int CONN_TIMER_QUIET = 0x10;     // traced at the higher level only
 
 extern "C" {
 
-// ---- start and end --------------------------------------------------------------------------------------
+// ---- start and end ------------------------------------------------------------------------------
 
 // Starts an instance for the calling thread; `info` and `proc` (events 13 and 104) may be null.
 int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_INSTANCE** result);
@@ -173,7 +173,7 @@ void ConnDLLCleanup();                     // the process is ending: network thr
 int ConnGetInstance(CONN_INSTANCE** out);  // the thread's, else the process's
 void ConnSetLockHook(void (*pre)(), void (*post)());  // called around every blocking wait
 
-// ---- connections ----------------------------------------------------------------------------------------
+// ---- connections --------------------------------------------------------------------------------
 
 // Each returns 0 and the handle, or a result from 1000 on and leaves `out` alone. `proc` gets all events.
 int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
@@ -209,7 +209,7 @@ int ConnReleaseConnection(CONN_HANDLE* handle);
 int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, const void* data,
                         unsigned long size);
 
-// ---- timers ---------------------------------------------------------------------------------------------
+// ---- timers -------------------------------------------------------------------------------------
 
 int ConnCreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out);
 // Its events come through the connection, with the connection's handle and cookie, and end with it.
@@ -222,7 +222,7 @@ void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data);  // onc
 int TimerDelete(void* timer);
 int pfnTimerCallBackWrapper(CONN_EVENT* event);  // the event procedure of these timers
 
-// ---- control and events ---------------------------------------------------------------------------------
+// ---- control and events -------------------------------------------------------------------------
 
 int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);       // as ConnIoCtl
 int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);                // to the connection's callback
@@ -243,7 +243,7 @@ std::shared_ptr<const KVListFilter> ConnGetTKVListPrintFilter();  // to be held 
 int ConnCreateFile(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_HANDLE** out);  // not supported: fails
 const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char* dflt);
 
-// ---- polling --------------------------------------------------------------------------------------------
+// ---- polling ------------------------------------------------------------------------------------
 
 enum ConnPollMode : int {
     CONN_POLL_CONNECTION = 0x1,  // events of the connections asked for
@@ -260,7 +260,7 @@ int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout,
 int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests);  // with the select provider only
 int ConnPollConnection(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);
 
-// ---- control commands -----------------------------------------------------------------------------------
+// ---- control commands ---------------------------------------------------------------------------
 
 int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size);
 

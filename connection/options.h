@@ -6,7 +6,7 @@
 
 struct kv_list;
 
-// ---- where settings come from -----------------------------------------------------------------------------
+// ---- where settings come from -------------------------------------------------------------------
 
 using conn_configure_proc = void (*)(const char* app, kv_list* options, kv_list* anex, const void* reserved);
 
@@ -34,7 +34,7 @@ int conn_get_log_option(kv_list* options, const char* key, int defValue);
 const char* conn_getenv(int argc, char** argv, const char* name, const char* option);
 int conn_adjust_rlimit();  // raises the limit of open files, once a process
 
-// ---- reading them -----------------------------------------------------------------------------------------
+// ---- reading them -------------------------------------------------------------------------------
 
 int conn_get_reuse_addr();
 int ConnGetMaxFiles();
@@ -47,7 +47,7 @@ int GetSecurityVerboseLevel();
 bool conn_is_ipv6_enable();
 int conn_get_capabilites();
 
-// ---- tracing ----------------------------------------------------------------------------------------------
+// ---- tracing ------------------------------------------------------------------------------------
 
 void conn_update_trace_flags();
 void conn_printf(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
@@ -77,8 +77,7 @@ extern std::atomic<int> break_timers_processing_loop, extended_timers_processing
 extern std::atomic<int> conn_request_throttle_limit;
 extern std::atomic<int> conn_param_max_select_tout;  // milliseconds; -1: no limit
 
-// ---- the last failure that a socket-style handler was called for, a record for each thread
-// -----------------
+// ---- the last failure that a socket-style handler was called for, a record for each thread ------
 
 struct conn_thread_data {
     int m_conn_errno;

@@ -18,7 +18,7 @@ struct protocol;
 struct xkv_list_tag;
 using SOCKET_TYPE = int;
 
-// ---- queues of messages -----------------------------------------------------------------------------------
+// ---- queues of messages -------------------------------------------------------------------------
 
 struct request {
     unsigned char* req_data;  // the request's own
@@ -53,8 +53,7 @@ void conn_add_request_to_queue(conn_queue* q, request* req);
 request* conn_add_data_to_queue(conn_queue* q, unsigned char* data, int length, int socket, int reallocate);
 }
 
-// ---- handlers, and the record that a connection keeps for them
-// ----------------------------------------------
+// ---- handlers, and the record that a connection keeps for them ----------------------------------
 
 using conn_ioctl_handler_t = void (*)(int fd);
 using conn_ioctl_proc_int_t = void (*)(int fd);
@@ -108,8 +107,7 @@ struct connection {
 using conn_ioctl_proc_t = int (*)(connection*);
 using conn_opened_proc_t = int (*)(connection*, const char*, int);
 
-// ---- connections
-// --------------------------------------------------------------------------------------------
+// ---- connections --------------------------------------------------------------------------------
 
 // The mode word of connects and servers; a connect time-out as in connlib.h.
 enum ConnMode : int {
@@ -201,8 +199,7 @@ int conn_get_parent_sock(int fd);
 int conn_upgrade_security(int fd, xkv_list_tag* params, int server, const void* msg, int size);
 int conn_get_exception_addr(int fd, sockaddr_in* addr);  // always -1
 
-// ---- timers
-// -------------------------------------------------------------------------------------------------
+// ---- timers -------------------------------------------------------------------------------------
 
 unsigned long conn_add_timer(unsigned long msec, conn_timer_handler_t callback,
                              unsigned long arg);  // 0: failed
@@ -214,8 +211,7 @@ void conn_delete_bkgnd_timer(unsigned long id);  // does nothing
 long conn_process_timers(void* reserved);        // milliseconds to the next
 int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 
-// ---- polling: how many messages wait, -2 when the time ran out, -1 on failure
-// ----------------------------------
+// ---- polling: how many messages wait, -2 when the time ran out, -1 on failure -------------------
 
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
@@ -235,8 +231,7 @@ using conn_preselect_hook_t = int (*)(int nfds, fd_set* readfds, fd_set* writefd
 using conn_postselect_hook_t = void (*)(int nfds, fd_set* readfds, fd_set* writefds, fd_set* exceptfds);
 void conn_set_select_hooks(conn_preselect_hook_t preproc, conn_postselect_hook_t postproc);
 
-// ---- sockets and hosts
-// ----------------------------------------------------------------------------------------
+// ---- sockets and hosts --------------------------------------------------------------------------
 
 int conn_set_non_blocking(int sd, int flag);
 int conn_set_nodelay(int sd, int flag);
@@ -248,8 +243,7 @@ int conn_get_peer_name(int fd, char* host, int* port);  // `host` holds 256 byte
 int conn_get_sock_name(int fd, int* port);
 void conn_print_stats();
 
-// ---- accepted, and not supported
-// --------------------------------------------------------------------------------
+// ---- accepted, and not supported ----------------------------------------------------------------
 
 void conn_set_mode(int fd, int mode);
 int setup_protocol_from_xkvlist(connection* cp, xkv_list_tag* proto_params);

@@ -13,7 +13,7 @@ template <class F>
 int with_instance(F ask) {
     ConnLib* lib = ConnLibInstance();
     if (!lib) return CONN_ERROR_INIT;
-    Locked hold(lib->lock);
+    const Entered entered(*lib);
     return ask(*lib);
 }
 
@@ -36,8 +36,7 @@ int poll(PORT_SCAN_ARGS& scan, int* nRequests) {
 
 }  // namespace
 
-// ---- connections
-// ------------------------------------------------------------------------------------------------
+// ---- connections --------------------------------------------------------------------------------
 
 int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
                   const CONN_ADDRESS* local, CONN_HANDLE** out) {
@@ -142,8 +141,7 @@ int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, co
     });
 }
 
-// ---- timers
-// -----------------------------------------------------------------------------------------------------
+// ---- timers -------------------------------------------------------------------------------------
 
 int ConnCreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out) {
     return with_instance([&](ConnLib& lib) { return lib.CreateTimer(info, proc, milliseconds, out); });
@@ -184,8 +182,7 @@ int TimerDelete(void* handle) {
     return 1;
 }
 
-// ---- polling
-// ------------------------------------------------------------------------------------------------------
+// ---- polling ------------------------------------------------------------------------------------
 
 int ConnPoll(int mode, int timeout, int* nRequests) {
     PORT_SCAN_ARGS scan;
@@ -218,8 +215,7 @@ int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests) {
     return result;
 }
 
-// ---- control
-// --------------------------------------------------------------------------------------------------------
+// ---- control ------------------------------------------------------------------------------------
 
 int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size) {
     switch (command) {

@@ -85,8 +85,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event) {
     if (--port.calls == 0) port.caller = {};
 }
 
-// ---- events that wait for their turn
-// -------------------------------------------------------------------------
+// ---- events that wait for their turn ------------------------------------------------------------
 
 KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of)
     : event(given), port(std::move(of)) {
@@ -159,8 +158,7 @@ bool ConnLib::call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only) {
     return true;
 }
 
-// ---- the network thread
-// -----------------------------------------------------------------------------------------
+// ---- the network thread -------------------------------------------------------------------------
 
 // What an application's poll does when a thread of the library does the network's work.
 int ConnLib::poll_kept(PORT_SCAN_ARGS& scan) {

@@ -81,8 +81,7 @@ ConnectionPort::~ConnectionPort() {
     ++owner.stat.deleted;
 }
 
-// ---- the stack
-// ------------------------------------------------------------------------------------------------
+// ---- the stack ----------------------------------------------------------------------------------
 
 void ConnectionPort::link() {
     ConnPort* above = this;
@@ -143,8 +142,7 @@ std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> t
     return accepted;
 }
 
-// ---- requests of the application
-// --------------------------------------------------------------------------------
+// ---- requests of the application ----------------------------------------------------------------
 
 int ConnectionPort::Listen(const CONN_ADDRESS& local, int backlog, int flags) {
     address[0] = local;
@@ -364,8 +362,7 @@ int ConnectionPort::Control(int command, void* arg, int size) {
     }
 }
 
-// ---- what comes from below
-// ---------------------------------------------------------------------------------------
+// ---- what comes from below ----------------------------------------------------------------------
 
 void ConnectionPort::opened() {
     handle = record.conn_socket = transport().fd();

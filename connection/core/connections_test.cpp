@@ -258,6 +258,18 @@ TEST_P(Connections, TimersOfAConnectionEndWithIt) {
     EXPECT_THAT(expired, ElementsAre(std::pair(before, static_cast<int>(reinterpret_cast<intptr_t>(first)))));
 }
 
+TEST_P(Connections, ACallbackMayEndTheLibrary) {
+    const auto peer = peer_of_server();
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT) return;
+        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+    };
+    peer->write("x");
+    EXPECT_FALSE(poll_until([] { return false; }));
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), CONN_ERROR_INIT);
+    SetUp();
+}
+
 TEST_P(Connections, PollingOneWaitsForItAlone) {
     const auto peer = peer_of_server(), other = peer_of_server();
     CONN_HANDLE* const second = accepted;

@@ -156,6 +156,7 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
 
     // A stream has its handle before it is connected, a datagram port once it is.
     if (!datagrams) port->opened();
+    if (!port->closed()) apply_tos(info, *port);
     port->connect_flags = info->flags;  // for a connect that waits for its address
     CONN_ADDRINFO address{};
     if (!port->closed()) result = resolve(*port, *remote, blocking || datagrams, address);
@@ -168,7 +169,6 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     if (datagrams) port->opened();
     if (port->closed()) return CONN_ERROR_ABORTED;
     if (datagrams) port->transport().hear();
-    apply_tos(info, *port);
     port->start_connect_timeout(info->flags);
     *out = port->GetConnHandle();
     return CONN_SUCCESS;
@@ -248,12 +248,15 @@ int ConnLib::CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int
     port->opened();
     if (port->closed()) return CONN_ERROR_ABORTED;
     port->transport().hear();
+    if (port->GetState() != PORT_STATE_CONNECTED) {  // a plain file, say
+        port->Close(0);
+        return CONN_ERROR_CONNECT;
+    }
     *out = port->GetConnHandle();
     return CONN_SUCCESS;
 }
 
-// ---- the address of a remote host
-// ---------------------------------------------------------------------------
+// ---- the address of a remote host ---------------------------------------------------------------
 
 namespace {
 
@@ -305,45 +308,37 @@ void address_found(int, void* user_data, int status, void* answer, time_t) {
 // The name in `out` is what the caller wrote: a certificate is checked against it, never against what DNS
 // says.
 int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out) {
-    const ADDR_RESOLUTION_MODE mode = port.resolution;
-    const auto name_it = [&] {
-        ConnAddressGetHost(&remote, out.fqdn.name, sizeof out.fqdn.name);
-        ConnAddressGetPort(&remote, &out.fqdn.port);
-    };
-    if (ConnGetAddressInfo(&remote, 1, out, mode) == CONN_SUCCESS) {
-        name_it();
-        return CONN_SUCCESS;
+    ConnAddressGetHost(&remote, out.fqdn.name, sizeof out.fqdn.name);
+    ConnAddressGetPort(&remote, &out.fqdn.port);
+    CONN_ADDRESS address;
+    int result = ConnAddressGetSockAddrLocal(&remote, &address);  // knows all but names
+    if (result == CONN_ERROR_RESOLVE) {
+        if (!blocking && resolver_client_ >= 0 && conn_gdns_enabled) return ask_resolver(port, out);
+        Unlocked gap(lock);
+        result = ConnAddressGetSockAddrEx(&remote, &address, port.resolution);
     }
-    if (remote.ca_family != CA_HOSTPORT) return CONN_ERROR_ARG;
-    if (blocking || resolver_client_ < 0 || !conn_gdns_enabled) {
-        CONN_ADDRESS address;
-        int result;
-        {
-            Unlocked gap(lock);
-            result = ConnAddressGetSockAddrEx(&remote, &address, mode);
-        }
-        if (result >= CONN_ERROR_INIT) return result;
-        out.saddr = address.addr.saddr;
-        out.sa_size = address.ca_size;
-        name_it();
-        return CONN_SUCCESS;
-    }
-    const CONN_ADDR_EX& host = remote.addr.addr_ex;
+    if (result >= CONN_ERROR_INIT) return result;
+    out.saddr = address.addr.saddr;
+    out.sa_size = address.ca_size;
+    return CONN_SUCCESS;
+}
+
+int ConnLib::ask_resolver(ConnectionPort& port, CONN_ADDRINFO& out) {
     const auto query = std::make_shared<AddressQuery>(
-        AddressQuery{this, port.GetConnHandle(), host.port, mode, conn_is_ipv6_enable()});
+        AddressQuery{this, port.GetConnHandle(), out.fqdn.port, port.resolution, conn_is_ipv6_enable()});
     rd_aaaa* list = nullptr;
     hostent* entry = nullptr;
     const int request =
-        query->list ? gdns_getaddrinfo(resolver_client_, host.name, &list, nullptr, query.get(), 0, mode)
-                    : gdns_gethostbyname(resolver_client_, host.name, &entry, nullptr, query.get());
+        query->list
+            ? gdns_getaddrinfo(resolver_client_, out.fqdn.name, &list, nullptr, query.get(), 0, query->mode)
+            : gdns_gethostbyname(resolver_client_, out.fqdn.name, &entry, nullptr, query.get());
     if (request < 0) return CONN_ERROR_RESOLVE;
-    name_it();
     if (request == 0)
         return take_address(query->list ? static_cast<void*>(list) : entry, *query, out) ? CONN_SUCCESS
                                                                                          : CONN_ERROR_RESOLVE;
     query->request = port.dns_request = request;
     address_queries.push_back(query);  // until address_found has used it
-    port.host = host.name;
+    port.host = out.fqdn.name;
     return CONN_PENDING;
 }
 

@@ -18,8 +18,7 @@ Visit::~Visit() {
     if (port_ && --port_->visitors_ == 0) port_->retired_.clear();
 }
 
-// ---- the table of connections
-// -------------------------------------------------------------------------------
+// ---- the table of connections -------------------------------------------------------------------
 
 namespace {
 
@@ -71,14 +70,13 @@ bool ConnLib::reused(const ConnectionPort& port) const {
     return place < table_.size() && table_[place].port && table_[place].port.get() != &port;
 }
 
-void ConnLib::set_interest(int fd, int events) {
+int ConnLib::set_interest(int fd, int events) {
     Slot* found = slot(fd);
-    if (!found || !found->port || found->interest == events || !poller_) return;
+    if (!found || !found->port || found->interest == events || !poller_) return 0;
     const int error = poller_->set_interest({fd, found->generation}, found->interest, events);
-    found->interest = events;
-    if (error && events)
-        conn_error_line("%s queue refuses descriptor %d: %s\n", poller_->name(), fd, strerror(error));
+    found->interest = error ? 0 : events;
     if (!poller_->notices_changes()) wake();
+    return events ? error : 0;  // what can't be forgotten was unknown
 }
 
 // A message of up to this size travels behind its length in one packet.
@@ -123,8 +121,7 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
     return result;
 }
 
-// ---- life
-// -----------------------------------------------------------------------------------------------------
+// ---- life ---------------------------------------------------------------------------------------
 
 ConnLib::~ConnLib() {
     stop_network_thread();
@@ -173,11 +170,6 @@ int ConnLib::Cleanup() {
     return CONN_SUCCESS;
 }
 
-bool ConnLib::cleaned_up() {
-    Locked hold(lock);
-    return !poller_;
-}
-
 void ConnLib::Print() {
     int number = 0;
     for (const Slot& each : table_)
@@ -198,8 +190,7 @@ void ConnLib::Print() {
     for (const auto& [format, value] : lines) conn_printf(format, static_cast<int>(value));
 }
 
-// ---- polling
-// -----------------------------------------------------------------------------------------------------
+// ---- polling ------------------------------------------------------------------------------------
 
 void ConnLib::wake() {
     if (waiting_ == 0 || woken_ || wake_fd_ < 0) return;
@@ -290,11 +281,15 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
 int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     const Visit port = find(*scan.handle);
     if (!port) return CONN_ERROR_HANDLE;
-    const int wanted = port->transport().interest();
+    int wanted = port->transport().interest();
     if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet
+    if (!port->transport().hears()) {      // another thread has its input
+        wanted &= ~READABLE;
+        timeout = std::min(timeout, 10);
+    }
     const auto descriptor = port->transport().descriptor();
     pollfd waits[] = {
-        {descriptor->fd(),
+        {wanted ? descriptor->fd() : -1,
          static_cast<short>((wanted & READABLE ? POLLIN : 0) | (wanted & WRITABLE ? POLLOUT : 0)), 0},
         {wake_fd_, POLLIN, 0}};
     ++waiting_;
@@ -323,8 +318,7 @@ void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
     port.scan = outer;
 }
 
-// ---- timers
-// ---------------------------------------------------------------------------------------------------------
+// ---- timers -------------------------------------------------------------------------------------
 
 int ConnLib::milliseconds_to_timer(int most) const {
     const auto due = timers_.next_due();

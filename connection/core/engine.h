@@ -67,7 +67,7 @@ public:
     ~ConnLib();
     int Init(const CONN_CREATE* info);
     int Cleanup();  // closes everything
-    bool cleaned_up();
+    bool cleaned_up() const { return !poller_; }
     int ShutDown();
     void Print();
 
@@ -85,7 +85,7 @@ public:
     void add(std::shared_ptr<ConnectionPort> port);
     void remove(ConnectionPort& port);
     bool reused(const ConnectionPort& port) const;  // its handle names another connection by now
-    void set_interest(int fd, int events);          // READABLE, WRITABLE; 0: forget the descriptor
+    int set_interest(int fd, int events);           // READABLE, WRITABLE; 0: forget it. The system's error
     bool serves(int fd) const { return poller_ && poller_->serves(fd); }
 
     // ---- timers ----
@@ -106,7 +106,8 @@ public:
     InstanceLock lock;
     OutputBlocks output_blocks;
     CONNLIB_STATISTICS stat{};
-    std::atomic<int> threads{0};                         // that are bound to the instance
+    int threads = 0;                                     // that are bound to the instance
+    int entered = 0;                                     // public calls that are inside it
     std::shared_ptr<void> resolver_state;                // the asynchronous resolver's own
     std::vector<std::shared_ptr<void>> address_queries;  // of connects that wait for an address
     int queries = 0;  // levels of the lock that ConnQueryConnection has left held
@@ -158,6 +159,7 @@ private:
     int make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::unique_ptr<FDPort> transport,
                   enum conn_type type, std::shared_ptr<ConnectionPort>& out);
     int resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out);
+    int ask_resolver(ConnectionPort& port, CONN_ADDRINFO& out);
     void configure_proxy(const CONN_CREATE* info);
     void close_resolver();
 
@@ -183,6 +185,20 @@ private:
     int resolver_client_ = -1;
     bool use_proxy_ = false;
     CONN_ADDRESS proxy_{};
+};
+
+// For the duration of a public call: holds the instance's lock, and the instance itself, should a callback
+// end it.
+class Entered {
+public:
+    explicit Entered(ConnLib& lib);
+    ~Entered();
+    Entered(const Entered&) = delete;
+    Entered& operator=(const Entered&) = delete;
+    ConnLib* operator->() const { return &lib_; }
+
+private:
+    ConnLib& lib_;
 };
 
 // The current instance: the calling thread's, else the process's, else none.

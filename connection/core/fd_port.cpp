@@ -18,7 +18,7 @@ int conn_get_socket_error(int fd) {
     return error == EINTR || error == EAGAIN ? 0 : error;
 }
 
-// ---- what becomes of an event, by the state in which it comes ---------------------------------------------
+// ---- what becomes of an event, by the state in which it comes -----------------------------------
 
 namespace {
 
@@ -84,8 +84,7 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
     return notify(CONN_EVENT_EXCEPTION, &info, sizeof info);
 }
 
-// ---- closing
-// ------------------------------------------------------------------------------------------------
+// ---- closing ------------------------------------------------------------------------------------
 
 int FDPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("ioport::close(%d,%d,%d)\n", fd(), flags, 0);
@@ -131,8 +130,7 @@ void FDPort::address_pair(CONN_ADDRESS (&pair)[2]) const {
     read(getpeername, pair[1]);
 }
 
-// ---- what the descriptor waits for
-// --------------------------------------------------------------------------
+// ---- what the descriptor waits for --------------------------------------------------------------
 
 int FDPort::adopt(int fd) {
     auto descriptor = std::make_shared<Descriptor>(fd);
@@ -159,7 +157,9 @@ void FDPort::stop_waiting_for(int events) {
 }
 
 void FDPort::apply_interest() {
-    if (fd() >= 0) lib().set_interest(fd(), paused_ || deaf_ ? interest_ & ~READABLE : interest_);
+    if (fd() < 0) return;
+    const int error = lib().set_interest(fd(), hears() ? interest_ : interest_ & ~READABLE);
+    if (error) fail(CONN_ERROR_CONNECT, error, nullptr);  // a connection that nobody watches is none
 }
 
 void FDPort::pause_input() {
@@ -179,8 +179,7 @@ void FDPort::resume_input() {
     apply_interest();
 }
 
-// ---- limits of the output
-// ------------------------------------------------------------------------------------
+// ---- limits of the output -----------------------------------------------------------------------
 
 bool FDPort::crossed_high_water(size_t before) const {
     const auto mark = static_cast<size_t>(high_water_);
@@ -190,7 +189,8 @@ bool FDPort::crossed_high_water(size_t before) const {
 void FDPort::output_left() {
     stop_waiting_for(WRITABLE);
     expiration_.stop();
-    notify(CONN_EVENT_OUTPUT_EMPTY);
+    // What a failed connection still had to say has left, too; but that has been told.
+    if (state_ != PORT_STATE_ERROR) notify(CONN_EVENT_OUTPUT_EMPTY);
 }
 
 void FDPort::output_waits() {

@@ -49,6 +49,7 @@ public:
     int fd() const { return descriptor_ ? descriptor_->fd() : -1; }
     const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }
     int interest() const { return interest_; }
+    bool hears() const { return !paused_ && !deaf_; }
     int last_error() const { return last_error_; }  // of the system, when a connect failed
     void tell_high_water() { notify(CONN_EVENT_HIGH_WATER, nullptr, output_size()); }
 
@@ -60,7 +61,6 @@ protected:
     void wait_for(int events);  // in addition
     void stop_waiting_for(int events);
     bool closing() const { return state_ == PORT_STATE_CLOSING; }
-    bool hears() const { return !paused_ && !deaf_; }
     void ended_unheard();  // the peer has left, and nobody reads
 
     virtual bool survives_errors() const { return false; }  // a datagram port does

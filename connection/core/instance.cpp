@@ -9,25 +9,23 @@ namespace {
 thread_local ConnLib* thread_instance = nullptr;  // one reference each
 std::atomic<ConnLib*> global_instance{nullptr};   // none
 
-void release(ConnLib* lib) {
-    if (lib && --lib->threads == 0) delete lib;
+void bind(ConnLib* lib) {
+    if (lib) ++Entered(*lib)->threads;
+    if (ConnLib* before = std::exchange(thread_instance, lib)) --Entered(*before)->threads;
 }
 
-// A thread that ends without a word gives its reference back; but an instance that nobody has cleaned up
-// stays, since it may be the process's.
 struct LeavingThread {
     bool bound = false;
     ~LeavingThread() {
-        ConnLib* lib = thread_instance;
-        if (lib && --lib->threads == 0 && lib->cleaned_up()) delete lib;
+        if (thread_instance) bind(nullptr);
     }
 };
 thread_local LeavingThread leaving_thread;
 
-void bind(ConnLib* lib) {
-    leaving_thread.bound = true;  // so that it comes to be
-    if (lib) ++lib->threads;
-    release(std::exchange(thread_instance, lib));
+// Until ConnCleanup, or the thread's end.
+void join(ConnLib* lib) {
+    leaving_thread.bound = true;
+    bind(lib);
 }
 
 struct ProviderName {
@@ -46,6 +44,17 @@ constexpr ProviderName providers[] = {{"default", CONN_PROVIDER_DEFAULT},
 
 int conn_global_exit = 0;
 int conn_threaded_fast_poll_enabled = 0;
+
+Entered::Entered(ConnLib& lib) : lib_(lib) {
+    lib_.lock.lock();
+    ++lib_.entered;
+}
+
+Entered::~Entered() {
+    const bool last = --lib_.entered == 0 && lib_.threads == 0 && lib_.cleaned_up();
+    lib_.lock.unlock();
+    if (last) delete &lib_;
+}
 
 ConnLib* ConnLibInstance() {
     return thread_instance ? thread_instance : global_instance.load();
@@ -108,13 +117,13 @@ int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC, CONN_INSTANCE** resu
         }
         if (mode == thread_queue)
             return conn_traced("ConnCreateThreadQueue(lib,provider)", CONN_ERROR_INTERNAL);
-        bind(base);
+        join(base);
         return CONN_SUCCESS;
     }
     auto lib = std::make_unique<ConnLib>(mode != CONN_SINGLE_THREADED, mode == CONN_NETWORK_THREAD);
     if (const int started = lib->Init(info); started >= CONN_ERROR_INIT)
         return conn_traced("lib->Init(info)", started);
-    bind(lib.release());
+    join(lib.release());
     if (result) ConnGetInstance(result);
     return CONN_SUCCESS;
 }

@@ -11,8 +11,7 @@
 #include "connection/core/timer_queue.h"
 #include "connection/trace.h"
 
-// ---- hooks around each wait
-// ---------------------------------------------------------------------------------
+// ---- hooks around each wait ---------------------------------------------------------------------
 
 namespace {
 
@@ -49,8 +48,7 @@ void conn_set_select_hooks(conn_preselect_hook_t preproc, conn_postselect_hook_t
     postselect_hook = postproc;
 }
 
-// ---- epoll
-// ------------------------------------------------------------------------------------------------------
+// ---- epoll --------------------------------------------------------------------------------------
 
 namespace {
 
@@ -101,8 +99,7 @@ private:
     const int epoll_;
 };
 
-// ---- poll: the system gets the whole list with each wait
-// ------------------------------------------------------------
+// ---- poll: the system gets the whole list with each wait ----------------------------------------
 
 class PollPoller final : public Poller {
 public:
@@ -173,8 +170,7 @@ private:
     std::vector<size_t> places_;         // in waits_, by descriptor
 };
 
-// ---- select: no descriptor from 1024 on, but it can be asked for some of them
-// ------------------------------------------
+// ---- select: no descriptor from 1024 on, but it can be asked for some of them -------------------
 
 class SelectPoller final : public Poller {
 public:

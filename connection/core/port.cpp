@@ -61,8 +61,7 @@ ADDR_RESOLUTION_MODE ConnPort::resolution_mode() const {
     return top_->resolution;
 }
 
-// ---- protocols
-// ----------------------------------------------------------------------------------------------
+// ---- protocols ----------------------------------------------------------------------------------
 
 int ConnProtocol::Control(int command, void* arg, int size) {
     switch (command) {
@@ -98,8 +97,7 @@ int ConnProtocol::DispatchRequests() {
     return in_use() ? connection().dispatch_messages() : int{CONN_PORT_GONE};
 }
 
-// ---- timers
-// ---------------------------------------------------------------------------------------------------
+// ---- timers -------------------------------------------------------------------------------------
 
 namespace {
 

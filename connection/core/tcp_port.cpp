@@ -57,8 +57,7 @@ private:
     PortTimer accept_timer_;
 };
 
-// ---- connecting
-// ---------------------------------------------------------------------------------------------
+// ---- connecting ---------------------------------------------------------------------------------
 
 int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
     const int fd = socket(local.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
@@ -107,8 +106,7 @@ int FDTCPPort::connect_blocking(const CONN_ADDRINFO&, int timeout) {
     return CONN_SUCCESS;
 }
 
-// ---- accepting
-// ------------------------------------------------------------------------------------------------
+// ---- accepting ----------------------------------------------------------------------------------
 
 int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     CONN_ADDRESS local;
@@ -160,8 +158,7 @@ bool FDTCPPort::accept_one() {
     return true;
 }
 
-// ---- events
-// -----------------------------------------------------------------------------------------------------
+// ---- events -------------------------------------------------------------------------------------
 
 void FDTCPPort::handle_ready(int events) {
     switch (GetState()) {
@@ -216,8 +213,7 @@ void FDTCPPort::read(int events) {
         RaiseException(CONN_ERROR_CONNECT, pending, nullptr);
 }
 
-// ---- sending
-// ------------------------------------------------------------------------------------------------------
+// ---- sending ------------------------------------------------------------------------------------
 
 int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;

@@ -129,7 +129,7 @@ void ConnTimerQueue::release(uint32_t slot) {
     free_.push_back(slot);
 }
 
-// ---- the heap: each element is due no later than those at twice its position ------------------------------
+// ---- the heap: each element is due no later than those at twice its position --------------------
 
 bool ConnTimerQueue::earlier(uint32_t a, uint32_t b) const {
     const Timer &first = timers_[a], &second = timers_[b];
