@@ -63,18 +63,17 @@ TKVList* cfg_message::get_list(int attribute) const {
 
 std::string cfg_message::encode() const {
     GCMessage out(static_cast<unsigned>(id_), nullptr, 0);
-    each_parameter(row(), [&](const cfglib_messageparam& parameter) {
+    const bool is_written = each_parameter(row(), [&](const cfglib_messageparam& parameter) {
         const auto id = static_cast<gc_id_t>(parameter.attr_id);
         const Value* value = find(static_cast<int>(id));
-        if (const int* number = std::get_if<int>(value))
-            out.add_int_attrib(id, *number);
-        else if (const std::string* text = std::get_if<std::string>(value))
-            out.add_string_attrib_with_length(id, text->data(), static_cast<int>(text->size()));
-        else if (const KVListOwner* list = std::get_if<KVListOwner>(value))
-            out.add_kvlist_attrib(id, list->get());
+        if (const int* number = std::get_if<int>(value)) return out.add_int_attrib(id, *number) != 0;
+        if (const std::string* text = std::get_if<std::string>(value))
+            return out.add_string_attrib_with_length(id, text->data(), static_cast<int>(text->size())) != 0;
+        if (const KVListOwner* list = std::get_if<KVListOwner>(value); list && *list)
+            return out.add_kvlist_attrib(id, list->get()) != 0;
         return true;
     });
-    return {out.get_buffer(), out.get_size()};
+    return is_written && out.get_size() ? std::string(out.get_buffer(), out.get_size()) : "";
 }
 
 bool cfg_message::decode(const void* data, size_t size, cfg_message& message) {

@@ -29,14 +29,13 @@ public:
 
     // Absent values read as 0 or null. What is returned belongs to the message.
     int get_int(int attribute) const;
-    unsigned long get_word(int attribute) const {
-        return static_cast<unsigned>(get_int(attribute));
-    }  // a DBID
+    // DBIDs, error words and times have no sign.
+    unsigned long get_word(int attribute) const { return static_cast<unsigned>(get_int(attribute)); }
     const char* get_string(int attribute) const;
     TKVList* get_list(int attribute) const;
     bool has(int attribute) const { return find(attribute); }
 
-    std::string encode() const;
+    std::string encode() const;  // empty when memory runs out, or a list is too long to travel
     // False for bytes that are no message, or one whose values are not what their attributes say. A message
     // without a row has its request id alone.
     static bool decode(const void* data, size_t size, cfg_message& message);
@@ -69,6 +68,5 @@ bool unpack_password(std::string_view text, int protocol, std::string& password)
 
 // Error words: what went wrong, with an object of which type, and with which of its attributes.
 constexpr unsigned long cfg_error(int error_type, int object_type = 0, int attribute = 0) {
-    return static_cast<unsigned long>(error_type | object_type << 8) | static_cast<unsigned long>(attribute)
-                                                                           << 16;
+    return static_cast<unsigned long>(error_type | object_type << 8 | attribute << 16);
 }

@@ -235,6 +235,7 @@ Item CfgSession::read_object(int type, unsigned long object_dbid) {
 
 bool CfgSession::send(const cfg_message& message) {
     std::string bytes = message.encode();
+    if (bytes.empty()) return false;
     const int size = static_cast<int>(bytes.size());
     cfg_print_debug("connection %d: %s, request %d, %d bytes", handle, message.name(),
                     message.get_int(IATRCFG_REQUESTID), size);
