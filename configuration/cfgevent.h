@@ -15,5 +15,5 @@ struct CfgNotice {
 // One for each object of the message, one for a message without objects. False when they can't be read.
 bool make_notices(const cfg_message& message, int protocol, std::vector<CfgNotice>& notices);
 
-unsigned long dbid_of(const Record& record,
-                      const void* item);  // of an object, or of the one that a delta changes
+// Of an object, or of the one that a delta changes.
+unsigned long dbid_of(const Record& record, const void* item);

@@ -174,8 +174,8 @@ int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error
             if (const unsigned long wrong = set_type(request, type)) return wrong;
             const void* const items[] = {delta};
             if (delta && pack_items(request, SATRCFG_OBJECT, session.protocol, items)) return CFGNoError;
-            if (!aes_crypter.has_key())
-                cfg_print_error("a change can't be sent: its passwords need the key in VTRX_CFG_KEY");
+            cfg_print_error("a change can't be packed%s",
+                            aes_crypter.has_key() ? "" : "; there is no key for passwords in VTRX_CFG_KEY");
             return CFGObjectPackingError;
         },
         take_nothing);

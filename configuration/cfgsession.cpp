@@ -50,7 +50,7 @@ bool is_error(unsigned long error, CfgErrorType type) {
 
 void tell_unreadable(const cfg_message& message) {
     cfg_print_error("%s can't be read%s", message.name(),
-                    aes_crypter.has_key() ? "" : ": its passwords need the key in VTRX_CFG_KEY");
+                    aes_crypter.has_key() ? "" : "; there is no key for passwords in VTRX_CFG_KEY");
 }
 
 struct FreeRequest {
