@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
@@ -63,9 +64,12 @@ public:
         std::lock_guard guard(lock_);
         return size_;
     }
-    int get_count() const {  // all items, wherever they are
-        std::lock_guard guard(lock_);
-        return static_cast<int>(in_memory_.size() + spooled());
+    int get_count() {  // all items, wherever they are; 0 while get() would have to wait for the first
+        std::unique_lock lock(lock_);
+        refill();
+        const size_t count = in_memory_.empty() ? 0 : in_memory_.size() + spooled();
+        finish(lock);
+        return static_cast<int>(count);
     }
 
     int put(const T& item) {  // -1 when not created
@@ -84,7 +88,7 @@ public:
     int get(T* item) {
         std::unique_lock lock(lock_);
         if (!item || size_ == 0) return -1;
-        not_empty_.wait(lock, [this] { return !in_memory_.empty(); });
+        await_item(lock);
         *item = in_memory_.front();
         in_memory_.pop_front();
         refill();
@@ -94,16 +98,17 @@ public:
         std::unique_lock lock(lock_);
         if (!items || size_ == 0) return -1;
         items->clear();
-        not_empty_.wait(lock, [this] { return !in_memory_.empty(); });
+        await_item(lock);
         while (!in_memory_.empty() && items->push_back(in_memory_.front())) in_memory_.pop_front();
         refill();
         return finish(lock);
     }
-    int peek(T* item) const {  // the item that get() would give, which stays; -1 when there's none
-        std::lock_guard guard(lock_);
-        if (!item || in_memory_.empty()) return -1;
+    int peek(T* item) {  // the item that get() would give at once, which stays; -1 when there's none
+        std::unique_lock lock(lock_);
+        refill();
+        if (!item || in_memory_.empty()) return finish(lock), -1;
         *item = in_memory_.front();
-        return 0;
+        return finish(lock);
     }
 
 private:
@@ -114,6 +119,15 @@ private:
     void place(const T& item) {
         in_memory_.push_back(item);
         not_empty_.notify_one();
+    }
+    void await_item(std::unique_lock<std::mutex>& lock) {
+        constexpr auto retry_time = std::chrono::milliseconds(50);
+        for (refill(); in_memory_.empty(); refill()) {
+            if (spooled() == 0)
+                not_empty_.wait(lock);
+            else
+                not_empty_.wait_for(lock, retry_time);
+        }
     }
     void refill() {
         while (has_room() && spooled() > 0) {
@@ -152,13 +166,12 @@ private:
         drop(newest_);
     }
 
-    // Moves the items of the oldest file to read_back_. A file that can't be opened is tried again by the
-    // next call, as the process may just be out of descriptors; it is given up when the consumers have
-    // nothing else left.
+    // Moves the items of the oldest file to read_back_. False when the process has no descriptor or memory
+    // left for it: then the file stays, and whoever asks the queue next tries again.
     bool read_file() {
         const std::string name = file_name(first_file_);
         const auto content = read_spool_file(name.c_str());
-        if (!content && !in_memory_.empty()) return false;
+        if (!content && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) return false;
         std::string_view rest = content ? *content : std::string_view();
         while (const auto record = next_spool_record(rest)) {
             T item{};
@@ -215,7 +228,8 @@ private:
     bool owns_data_ = false;
     char file_prefix_[2048];
 
-    // From the oldest item to the newest. While any is spooled, the memory is full.
+    // From the oldest item to the newest. While any is spooled, the memory is full, unless its file can't be
+    // opened just now.
     std::deque<T> in_memory_;
     std::deque<T> read_back_;       // from the file before first_file_
     unsigned long first_file_ = 0;  // the next to read

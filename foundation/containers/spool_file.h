@@ -24,7 +24,7 @@ private:
     int error_ = 0;  // the first one
 };
 
-// The whole file, or as much of it as can be read; nothing when it can't be opened.
+// The whole file, or as much of it as can be read; nothing, with errno set, when it can't be opened.
 std::optional<std::string> read_spool_file(const char* name);
 
 // Takes the first record off `rest`. Where there is none, it goes on to the next place that looks like one;
