@@ -164,7 +164,8 @@ std::shared_ptr<const TLogServer::Route> TLogServer::route() const {
 
 void TLogServer::deliver_early_records(const Route& route) {
     TGSSQueuePackedData packed;
-    while (early_records_.get_count() > 0 && early_records_.get(&packed) == 0) {
+    int most = early_records_.get_count();  // other threads may go on adding
+    while (most-- > 0 && early_records_.get_count() > 0 && early_records_.get(&packed) == 0) {
         TLogMessage record;
         if (logUnPackLogMessage(&record, packed.pData, static_cast<size_t>(packed.DataLength)) == 0) {
             record.appDBID = route.application_dbid;  // nobody knew it yet

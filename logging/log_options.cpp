@@ -117,7 +117,7 @@ constexpr struct {
 const char* command_line_value(const char* name, int argc, char** argv) {
     const std::string word = std::string("-log-") + name;
     for (int i = 1; i + 1 < argc; i++)
-        if (tstrcasecmp(argv[i], word.c_str()) == 0) return argv[i + 1];
+        if (tstrcasecmp(argv[i], word.c_str()) == 0 && argv[i + 1][0] != '-') return argv[i + 1];
     return nullptr;
 }
 

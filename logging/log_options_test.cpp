@@ -38,7 +38,7 @@ TEST(LogOptions, AnOutputGetsTheLowestLevelThatNamesIt) {
 TEST(LogOptions, TheCommandLineWins) {
     const TLogOptions options =
         read({{"standard", "a"}, {"time_format", "iso"}, {"segment", "2 MB"}, {"message-format", "full"}},
-             {"-x", "-log-standard", "b", "-LOG-Segment", "3hr", "-log-verbose"});
+             {"-log-alarm", "-x", "-log-standard", "b", "-LOG-Segment", "3hr", "-log-verbose"});
     EXPECT_EQ(options.outputs, (Outputs{{"b", LOG_MSG_ERROR}}));
     EXPECT_EQ(options.segment_hours, 3u);
     EXPECT_EQ(options.segment_size, 0u);

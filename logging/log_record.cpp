@@ -1,13 +1,11 @@
 #include "logging/log_record.h"
 
 #include <algorithm>
-#include <bitset>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
 
 #include "foundation/bytes.h"
-#include "foundation/messages/attribute.h"
 #include "foundation/text/safe.h"
 
 namespace {
@@ -54,36 +52,39 @@ struct Packer {
     }
 };
 
-// Takes one received attribute into the field of its id.
 struct Unpacker {
+    GCIMessage& in;
     TLogMessage& record;
-    const gc_attr_t& attribute;
     bool& valid;
 
-    bool is(gc_id_t id, msg_attr_type_t type, msg_attr_type_t or_type) {
-        if (attribute.id != id) return false;
-        if (attribute.type != type && attribute.type != or_type) valid = false;
-        return valid;
+    // Nothing when it is absent. One of another type makes the record none.
+    template <class... Types>
+    const gc_attr_t* find(gc_id_t id, Types... types) {
+        const gc_attr_t* found = in.get_attr(id);
+        if (!found || ((found->type == types) || ...)) return found;
+        valid = false;
+        return nullptr;
     }
     void operator()(gc_id_t id, long& seconds) {
-        if (is(id, attr_int, attr_int)) seconds = static_cast<uint32_t>(attribute.value.lval);
+        if (auto* found = find(id, attr_int)) seconds = static_cast<uint32_t>(found->value.lval);
     }
     void operator()(gc_id_t id, int& value) {
-        if (is(id, attr_int, attr_int)) value = static_cast<int>(attribute.value.lval);
+        if (auto* found = find(id, attr_int)) value = static_cast<int>(found->value.lval);
     }
     template <size_t size>
     void operator()(gc_id_t id, char (&text)[size]) {
-        if (is(id, attr_string, attr_string)) log_copy_text(text, {attribute.value.data, attribute.size});
+        if (auto* found = find(id, attr_string)) log_copy_text(text, {found->value.data, found->size});
     }
     void operator()(gc_id_t id, char*& data) {
-        if (!is(id, attr_bstring, attr_binary) || !attribute.size) return;
-        data = static_cast<char*>(malloc(attribute.size));
+        const gc_attr_t* found = find(id, attr_bstring, attr_binary);
+        if (!found || !found->size) return;
+        data = static_cast<char*>(malloc(found->size));
         if (!data) {
             valid = false;
             return;
         }
-        memcpy(data, attribute.value.data, attribute.size);
-        record.datalen = static_cast<int>(attribute.size);
+        memcpy(data, found->value.data, found->size);
+        record.datalen = static_cast<int>(found->size);
     }
 };
 
@@ -124,19 +125,10 @@ unsigned char* log_pack_on_heap(const TLogMessage& record, long* length) {
 int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size) {
     if (!record) return log_bad_argument;
     memset(record, 0, sizeof *record);
-    ByteReader in(buffer, size);
-    in.u8();  // the count of attributes, modulo 256
-    bool valid = in.u32() == log_record_message;
-    std::bitset<256> seen;
-    while (valid && in.left() > 0) {
-        gc_attr_t attribute;
-        if (read_attribute(in, attribute).format) valid = false;
-        if (!valid || attribute.id >= seen.size()) continue;
-        if (seen[attribute.id]) valid = false;
-        seen[attribute.id] = true;
-        if (valid) each_field(*record, Unpacker{*record, attribute, valid});
-    }
-    if (!valid || !seen[event_id]) {
+    GCIMessage in(buffer, size, GCIMessage::quiet);
+    bool valid = !in.is_error() && in.get_id() == log_record_message && in.is_present(event_id);
+    if (valid) each_field(*record, Unpacker{in, *record, valid});
+    if (!valid) {
         logNetFreeMessageData(record);
         return log_bad_argument;
     }

@@ -21,7 +21,7 @@ enum TLogDataFormat : int { LOG_DATA_FMT_HEX = 1, LOG_DATA_FMT_ATTRIBUTES = 2 };
 
 constexpr int log_bad_argument = 29;  // the result for bytes, records and handles that are none
 constexpr int log_text_size = 10001;
-constexpr unsigned log_record_message = 1101;  // the id of a packed record, for the writer that is to hold it
+constexpr int log_record_message = 1101;  // the id of a packed record, for the writer that is to hold it
 
 // The packed form numbers the fields by their place here, `length` being 0. Not all of them travel.
 struct TLogMessage {

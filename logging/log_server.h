@@ -17,7 +17,7 @@ using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones
 int logMessage(TLogServerHandle handle, int id, ...);
 int logSetSegmentHeader(TLogServerHandle handle, const char* text);  // no handle: of every log
 
-// Whether the catalogues' entry for the event takes the same kinds of argument as this format. Whoever
+// Whether the event that is built in with this id takes the same kinds of argument as this format. Whoever
 // receives an id with a format and arguments from elsewhere asks before logging the event.
 bool logFormatFits(int id, const char* format);
 
