@@ -32,8 +32,8 @@ void load_message_file(LogCatalogue& catalogue, const char* file, const char* lo
     const char* slash = strrchr(file, '/');
     const std::string name = slash ? slash + 1 : file;  // it must not lead to another folder
     const std::string folder = g_startup_info().szLmsPath;
-    const std::string path = folder.empty() ? name : folder + '/' + name;
-    if (fexists(path.c_str()) == 0) catalogue.load(path, lowest_version);
+    for (const std::string& path : {folder.empty() ? name : folder + '/' + name, name})
+        if (fexists(path.c_str()) == 0) return catalogue.load(path, lowest_version);
 }
 
 }  // namespace

@@ -130,6 +130,21 @@ TEST(LogServer, AttachesDataButNoSecret) {
               "standard 00077 Event 77, which no message file knows\n");
 }
 
+TEST(LogServer, TakesTextsFromTheMessageFileInItsFolder) {
+    const TestFolder folder;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::copy(CATALOGUE_FOLDER "corpus/catalogue_fuzz/example", folder.path + "CFGQuorvane.lms");
+    std::filesystem::current_path(folder.path);
+    CGLogServer log;
+    log.open(Application().object, nullptr, "/elsewhere/CFGQuorvane.lms", "7.0.000", "7.0.000");
+    std::filesystem::current_path(before);
+    log.configure(Application({{"verbose", "trace"}, {"trace", folder.path + "a"}}).object, nullptr);
+    log.message(90001, "A");
+    log.message(24000, 1);
+    EXPECT_EQ(texts(read_whole_file(folder.path + folder.files()[1]).value()),
+              "trace 04524 Visitor 'A' left\nstandard 24000 Control agent asks for run mode 1\n");
+}
+
 TEST(LogServer, KnowsItsHandles) {
     CGLogServer log;
     testing::internal::CaptureStdout();
