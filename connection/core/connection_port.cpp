@@ -287,6 +287,7 @@ int ConnectionPort::Control(int command, void* arg, int size) {
                 return CONN_ERROR_COMMAND;
             closed_ = true;
             owner.remove(*this);
+            silence();
             return CONN_SUCCESS;
         case CONNLIB_GET_PARENT:
             return give("SOCKET_TYPE", int{record.parent_socket});
@@ -324,8 +325,7 @@ int ConnectionPort::Control(int command, void* arg, int size) {
             }
         case CONNLIB_CONNECT_TIMEOUT:
             timer_.expired();
-            if (GetState() == PORT_STATE_CONNECTING || dns_request >= 0)
-                RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+            if (GetState() == PORT_STATE_CONNECTING) RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
             return CONN_SUCCESS;
         case CONNLIB_FIND_NO_LOCK:
             return give("connection*", &record);
@@ -482,7 +482,8 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         if (left <= 0) return CONN_ERROR_TIMEOUT;
         PORT_SCAN_ARGS of;
         of.mode = CONN_POLL_CONNECTION;
-        of.timeout = static_cast<int>(std::min<int64_t>(left, 100));
+        // Another thread may be the one that gets it done.
+        of.timeout = static_cast<int>(std::min<int64_t>(left, owner.lock.multi_threaded() ? 10 : 100));
         of.handle = GetConnHandle();
         if (const int result = owner.Poll(of); result >= CONN_ERROR_INIT) return result;
     }

@@ -34,12 +34,11 @@ public:
     void append_transport(std::unique_ptr<FDPort> transport);
     FDPort& transport() const { return *transport_; }
     ConnProtocol* protocol() const { return protocol_; }
-    // Puts a protocol in the place of the present one, or of none; nothing for `layer` takes the present one
-    // away.
+    // Puts a protocol in the place of the present one, or of none; without one, takes the present one away.
     void ChangeProtocol(std::unique_ptr<ConnProtocol> layer);
     int SetProtocol(::protocol* table);  // the one that the table stands for, on an open connection
-    std::shared_ptr<ConnectionPort> accept(
-        std::unique_ptr<FDPort> transport);  // a copy of this stack above it
+    // A copy of this stack, above the transport of a new connection.
+    std::shared_ptr<ConnectionPort> accept(std::unique_ptr<FDPort> transport);
 
     // ---- down ----
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;

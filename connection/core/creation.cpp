@@ -337,6 +337,7 @@ int ConnLib::ask_resolver(ConnectionPort& port, CONN_ADDRINFO& out) {
         return take_address(query->list ? static_cast<void*>(list) : entry, *query, out) ? CONN_SUCCESS
                                                                                          : CONN_ERROR_RESOLVE;
     query->request = port.dns_request = request;
+    port.transport().await_address();
     address_queries.push_back(query);  // until address_found has used it
     port.host = out.fqdn.name;
     return CONN_PENDING;

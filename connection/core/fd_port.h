@@ -44,7 +44,8 @@ public:
     void force_close();  // whatever the state
     void pause_input();  // the application doesn't keep up
     void resume_input();
-    void hear();  // from now on, what arrives
+    void hear();                                              // from now on, what arrives
+    void await_address() { state_ = PORT_STATE_CONNECTING; }  // of the host to connect to
 
     int fd() const { return descriptor_ ? descriptor_->fd() : -1; }
     const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }

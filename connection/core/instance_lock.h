@@ -28,7 +28,6 @@ public:
     }
 
     bool multi_threaded() const { return real_; }
-    int levels() const { return levels_; }  // for its holder
 
 private:
     const bool real_;

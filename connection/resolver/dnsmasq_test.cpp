@@ -230,6 +230,12 @@ TEST_F(LibraryDnsmasqTest, ServesConnections) {
             "here.one.test", port, [](int) { return ++connected; }, nullptr, nullptr);
         EXPECT_GE(connection, 0);
         EXPECT_TRUE(poll_until([] { return connected == 1; }));
+        static int failed;
+        failed = 0;
+        EXPECT_GE(conn_async_connect_to_server(
+                      "unknown.one.test.", port, nullptr, [](int) { return ++failed; }, nullptr),
+                  0);
+        EXPECT_TRUE(poll_until([] { return failed == 1; }));
         conn_gdns_enabled = 0;
         conn_cleanup();
     }
