@@ -41,6 +41,8 @@ function(quorvane_program name)
     add_executable(${name} main.cpp)
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE ${arg_USES} Threads::Threads)
+    # Where connections find the security module when the program runs from the build tree.
+    set_target_properties(${name} PROPERTIES BUILD_RPATH ${CMAKE_BINARY_DIR}/standins/security_module)
 endfunction()
 
 # The sources of this folder that are neither tests nor fuzz targets nor among the given names.
