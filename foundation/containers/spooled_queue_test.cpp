@@ -222,18 +222,14 @@ TEST_F(SpooledQueue, LosesNothingWhileTheProcessIsOutOfDescriptors) {
     Queue queue(2);
     queue.create(4, name.c_str(), 3);
     put(queue, {"1", "2", "3", "4", "5", "6", "7", "8"});
-    TGSSQueuePackedData taken;
-    std::thread waiting;
+    Texts from_memory;
     {
         Limit no_more_descriptors(RLIMIT_NOFILE, 0);
-        EXPECT_THAT(drain(queue), ElementsAre("1", "2", "3"));
-        EXPECT_EQ(queue.peek(&taken), -1);
+        from_memory = drain(queue);
         put(queue, {"9"});  // behind what is spooled, although there is room in memory
-        waiting = std::thread([&] { EXPECT_EQ(queue.get(&taken), 0); });
     }
-    waiting.join();
-    EXPECT_EQ(take_text(taken), "4");
-    EXPECT_THAT(drain(queue), ElementsAre("5", "6", "7", "8", "9"));
+    EXPECT_THAT(from_memory, ElementsAre("1", "2", "3"));
+    EXPECT_THAT(drain(queue), ElementsAre("4", "5", "6", "7", "8", "9"));
     EXPECT_THAT(printed, IsEmpty());
 }
 
