@@ -226,8 +226,9 @@ void merge_kv_list(TKVList* list, const TKVList* added) {
 
 void update_kv_list(TKVList* list, const TKVList* new_data) {
     if (!list || !new_data || new_data == list) return;
-    for (const TKVPair* pair = new_data->list; pair; pair = pair->kv_next) TKVListDeletePair(list, pair->key);
-    merge_kv_list(list, new_data);
+    const KVListOwner news(TKVListDup(new_data));  // which may be a part of what is deleted
+    for (const TKVPair* pair = news->list; pair; pair = pair->kv_next) TKVListDeletePair(list, pair->key);
+    merge_kv_list(list, news.get());
 }
 
 int TKVListInitScanLoop(TKVList* list) {

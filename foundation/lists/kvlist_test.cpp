@@ -89,6 +89,10 @@ TEST(KVList, RemovesUpdatesAndMerges) {
     EXPECT_EQ(TKVListDeletePair(list.get(), "a"), 0);
     TKVListAddInt(list.get(), "d", 5);
     EXPECT_EQ(keys(list.get()), "b2 c4 d5 ");
+
+    TKVListAddList(list.get(), "section", integers({{"b", 6}, {"section", 7}}).get());
+    update_kv_list(list.get(), TKVListGetListValue(list.get(), "section"));
+    EXPECT_EQ(keys(list.get()), "c4 d5 b6 section7 ");
 }
 
 TEST(KVList, ScanSurvivesTheRemovalOfAnyPair) {
