@@ -18,7 +18,7 @@ struct CommandLine {
     int argc() const { return static_cast<int>(argv.size()); }
 };
 
-TEST(CommandLine, of_a_server) {
+TEST(CommandLine, OfAServer) {
     const struct {
         CommandLine line;
         int result;
@@ -48,7 +48,7 @@ TEST(CommandLine, of_a_server) {
     }
 }
 
-TEST(CommandLine, named_parameters) {
+TEST(CommandLine, NamedParameters) {
     CommandLine line{"-a", "1", "-b"};
     EXPECT_STREQ(ParamGetValue(line.argc(), line.argv.data(), "-a", "none"), "1");
     EXPECT_STREQ(ParamGetValue(line.argc(), line.argv.data(), "-b", "none"), "none");
@@ -56,12 +56,12 @@ TEST(CommandLine, named_parameters) {
     EXPECT_EQ(ParamIsPresent(line.argc(), line.argv.data(), "program"), 0);
 }
 
-TEST(CommandLineDeathTest, usage_and_version_end_the_process) {
+TEST(CommandLineDeathTest, UsageAndVersionEndTheProcess) {
     EXPECT_EXIT(print_usage("hub"), testing::ExitedWithCode(255), "");
     EXPECT_EXIT(print_version("1.2.3.4", ""), testing::ExitedWithCode(255), "");
 }
 
-TEST(CommandLine, notice_must_fit) {
+TEST(CommandLine, NoticeMustFit) {
     char notice[100];
     EXPECT_TRUE(std::string(compose_notice(2026, notice, sizeof notice)).find("2026") != std::string::npos);
     EXPECT_EQ(compose_notice(2026, notice, 10), nullptr);

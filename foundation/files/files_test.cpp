@@ -32,7 +32,7 @@ protected:
     std::string folder;
 };
 
-TEST_F(Files, copy_and_append) {
+TEST_F(Files, CopyAndAppend) {
     const std::string a = make("a", "old\r\n"), b = make("b", "new"), missing = folder + "/missing";
     EXPECT_EQ(fappend(a.c_str(), b.c_str()), 0);
     EXPECT_EQ(content(a), "old\r\nnew");
@@ -54,7 +54,7 @@ TEST_F(Files, copy_and_append) {
     EXPECT_EQ(fcopy("", a.c_str()), -1);
 }
 
-TEST_F(Files, folder_is_read_again_after_a_rewind) {
+TEST_F(Files, FolderIsReadAgainAfterARewind) {
     make("a", "");
     make("b", "");
     GDIR* dir = g_opendir(folder.c_str());
@@ -70,7 +70,7 @@ TEST_F(Files, folder_is_read_again_after_a_rewind) {
     EXPECT_EQ(g_opendir((folder + "/missing").c_str()), nullptr);
 }
 
-TEST_F(Files, checksum_leaves_line_ends_out) {
+TEST_F(Files, ChecksumLeavesLineEndsOut) {
     const struct {
         std::string content;
         size_t skip;
@@ -89,7 +89,7 @@ TEST_F(Files, checksum_leaves_line_ends_out) {
     EXPECT_EQ(fget_crc((folder + "/missing").c_str(), 0), 0xFFFFFFFF);
 }
 
-TEST(FileNames, parts_of_a_path) {
+TEST(FileNames, PartsOfAPath) {
     const struct {
         const char *path, *folder, *name, *extension;
     } known[] = {
@@ -113,7 +113,7 @@ TEST(FileNames, parts_of_a_path) {
     EXPECT_STREQ(cut, "gz");
 }
 
-TEST(FileNames, spool_files) {
+TEST(FileNames, SpoolFiles) {
     char prefix[100], other[100], cut[5];
     g_generate_spoolfileprefix(prefix, "queue", sizeof prefix);
     g_generate_spoolfileprefix(other, "queue", sizeof other);

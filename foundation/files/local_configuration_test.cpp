@@ -58,7 +58,7 @@ protected:
     std::string folder_, printed_;
 };
 
-TEST_F(LocalConfiguration, sections_of_one_name_merge_and_comments_stay_with_what_follows) {
+TEST_F(LocalConfiguration, SectionsOfOneNameMergeAndCommentsStayWithWhatFollows) {
     ASSERT_EQ(load("; about a\n[a]\nx=1\n\n[b] ignored\r\n y = 2 = two \r\n# repeated\n[a]\nz=3 ; "
                    "note\nflag\n ;no comment\n"
                    "# the end"),
@@ -76,14 +76,14 @@ TEST_F(LocalConfiguration, sections_of_one_name_merge_and_comments_stay_with_wha
     EXPECT_EQ(written(), text);
 }
 
-TEST_F(LocalConfiguration, long_lines_and_unclosed_section_names_survive) {
+TEST_F(LocalConfiguration, LongLinesAndUnclosedSectionNamesSurvive) {
     const std::string value(20000, 'v');
     ASSERT_EQ(load("[open\nx=" + value + "\n"), 0);
     EXPECT_EQ(conf_get_option("open", "x"), value);
     EXPECT_EQ(written(), "[open]\nx=" + value + "\n\n");
 }
 
-TEST_F(LocalConfiguration, older_form_comes_out_reversed) {
+TEST_F(LocalConfiguration, OlderFormComesOutReversed) {
     ASSERT_EQ(
         load("# old\nserver s1 option a 1 option b 2\nsection s2 option color #fff\noption #x y\nc 3\n"), 0);
     EXPECT_STREQ(conf_get_next_num_server(0), "s2");
@@ -95,7 +95,7 @@ TEST_F(LocalConfiguration, older_form_comes_out_reversed) {
     EXPECT_STREQ(conf_get_option("s2", "color"), "#fff");
 }
 
-TEST_F(LocalConfiguration, bad_files_are_told_and_change_nothing) {
+TEST_F(LocalConfiguration, BadFilesAreToldAndChangeNothing) {
     ASSERT_EQ(load("[kept]\nx=1\n"), 0);
     const struct {
         std::string text;
@@ -121,7 +121,7 @@ TEST_F(LocalConfiguration, bad_files_are_told_and_change_nothing) {
     EXPECT_STREQ(conf_get_option("s", "a"), "1");
 }
 
-TEST_F(LocalConfiguration, files_are_kept_as_they_were_left) {
+TEST_F(LocalConfiguration, FilesAreKeptAsTheyWereLeft) {
     const std::string a = make("a", "[a]\nx=1\n# end of a\n"), b = make("b", "[b]\n");
     EXPECT_EQ(conf_set_current_file(a.c_str()), 0);
     EXPECT_EQ(conf_set_current_file(a.c_str()), 1);
@@ -139,7 +139,7 @@ TEST_F(LocalConfiguration, files_are_kept_as_they_were_left) {
     EXPECT_EQ(conf_set_current_file(path("missing").c_str()), -1);
 }
 
-TEST_F(LocalConfiguration, default_file_lies_in_the_home_folder) {
+TEST_F(LocalConfiguration, DefaultFileLiesInTheHomeFolder) {
     make("pembrel.conf", "[home]\n");
     setenv("PEMBREL_HOME", folder_.c_str(), 1);
     EXPECT_EQ(conf_re_read_file(nullptr), 0);
@@ -147,7 +147,7 @@ TEST_F(LocalConfiguration, default_file_lies_in_the_home_folder) {
     EXPECT_TRUE(conf_is_server_exist("home"));
 }
 
-TEST_F(LocalConfiguration, changes) {
+TEST_F(LocalConfiguration, Changes) {
     ASSERT_EQ(load("[s]\na=1\nb=2\na=3\n"), 0);
     conf_set_option("new", "n", "1");
     conf_set_option("s", "b", nullptr);
@@ -165,7 +165,7 @@ TEST_F(LocalConfiguration, changes) {
     EXPECT_NE(printed_.find("'a' of section 's'"), std::string::npos);
 }
 
-TEST_F(LocalConfiguration, a_failed_write_leaves_the_old_file_and_says_so) {
+TEST_F(LocalConfiguration, AFailedWriteLeavesTheOldFileAndSaysSo) {
     ASSERT_EQ(load("[s]\na=1\n"), 0);
     EXPECT_EQ(conf_write_file(path("no/folder").c_str()), -1);
     EXPECT_EQ(printed_, "conf_write_file: can't open file '" + path("no/folder") + "'\n");
@@ -184,7 +184,7 @@ TEST_F(LocalConfiguration, a_failed_write_leaves_the_old_file_and_says_so) {
         EXPECT_NE(entry.path().extension(), ".new");
 }
 
-TEST_F(LocalConfiguration, sections_are_found_by_what_they_hold) {
+TEST_F(LocalConfiguration, SectionsAreFoundByWhatTheyHold) {
     ASSERT_EQ(load("[a]\nhome-location=x\n[b]\nhome-location=x\nserver-type=hub\n"), 0);
     EXPECT_STREQ(conf_find_server_name("x", "hub"), "b");
     EXPECT_EQ(conf_find_server_name("x", "log"), nullptr);
@@ -204,7 +204,7 @@ TEST_F(LocalConfiguration, sections_are_found_by_what_they_hold) {
     EXPECT_EQ(conf_to_xkvlist("c"), nullptr);
 }
 
-TEST_F(LocalConfiguration, options_in_any_letter_case) {
+TEST_F(LocalConfiguration, OptionsInAnyLetterCase) {
     ASSERT_EQ(load("[s]\nHost=h\n"), 0);
     EXPECT_STREQ(GetOption("s", "HOST", "none"), "h");
     EXPECT_STREQ(GetOption("S", "HOST", "none"), "none");

@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(GSString, copies_share_their_text_until_one_changes) {
+TEST(GSString, CopiesShareTheirTextUntilOneChanges) {
     const CGSString first("abc");
     CGSString copy = first;
     EXPECT_EQ(copy.CStr(), first.CStr());
@@ -28,7 +28,7 @@ TEST(GSString, copies_share_their_text_until_one_changes) {
     EXPECT_STREQ(copy, "bcbc");
 }
 
-TEST(GSString, empty_texts_are_one) {
+TEST(GSString, EmptyTextsAreOne) {
     const char* nothing = nullptr;
     const CGSString abc("abc");
     CGSString emptied = abc;
@@ -44,7 +44,7 @@ TEST(GSString, empty_texts_are_one) {
     EXPECT_TRUE(GCSSGetEmptyString().IsEmpty());
 }
 
-TEST(GSString, locked_text_is_not_shared) {
+TEST(GSString, LockedTextIsNotShared) {
     CGSString locked("abc");
     char* buffer = locked.LockBuffer();
     CGSString copy = locked;
@@ -60,7 +60,7 @@ TEST(GSString, locked_text_is_not_shared) {
     EXPECT_EQ(copy.GetAllocLength(), 2);
 }
 
-TEST(GSString, slices_and_searches) {
+TEST(GSString, SlicesAndSearches) {
     const CGSString text("abcdef");
     EXPECT_STREQ(text.Mid(1, 100), "bcdef");
     EXPECT_STREQ(text.Mid(-3, 2), "ab");
@@ -80,7 +80,7 @@ TEST(GSString, slices_and_searches) {
     EXPECT_TRUE(text == "abcdef" && text == CGSString("abcdef") && text != "abc");
 }
 
-TEST(GSString, edits) {
+TEST(GSString, Edits) {
     CGSString text("aaaa");
     EXPECT_EQ(text.Replace("aa", "b"), 2);
     EXPECT_STREQ(text, "bb");
@@ -104,7 +104,7 @@ TEST(GSString, edits) {
     EXPECT_EQ(text.GetLength(), 7);
 }
 
-TEST(GSString, trims) {
+TEST(GSString, Trims) {
     CGSString text("  x ");
     text.TrimLeft();
     EXPECT_STREQ(text, "x ");
@@ -118,13 +118,13 @@ TEST(GSString, trims) {
     EXPECT_STREQ(text, ".b");
 }
 
-TEST(GSString, hash) {
+TEST(GSString, Hash) {
     EXPECT_EQ(CGSString("ab").GetHashNumber(), 971u);
     EXPECT_EQ(CGSString("\xFF").GetHashNumber(), UINT64_MAX);
     EXPECT_EQ(CGSString().GetHashNumber(), 0u);
 }
 
-TEST(GSString, formats_as_the_c_library_does_also_from_its_own_text) {
+TEST(GSString, FormatsAsTheCLibraryDoesAlsoFromItsOwnText) {
     CGSString text;
     text.Format("%*.*f|%s|%lld", 5, 2, 3.14159, "x", 1LL << 40);
     EXPECT_STREQ(text, " 3.14|x|1099511627776");
@@ -141,11 +141,11 @@ protected:
     void TearDown() override { setlocale(LC_CTYPE, "C"); }
 };
 
-TEST_F(GSStringInUtf8, wide_text_is_kept_whole) {
+TEST_F(GSStringInUtf8, WideTextIsKeptWhole) {
     EXPECT_STREQ(CGSString(L"\u20ac\U0001F600\u20ac"), "\u20ac\U0001F600\u20ac");
 }
 
-TEST_F(GSStringInUtf8, trimming_does_not_split_characters) {
+TEST_F(GSStringInUtf8, TrimmingDoesNotSplitCharacters) {
     CGSString text("\u00e8\u00e9");  // C3 A8 C3 A9
     text.TrimRight("\u00e9");
     EXPECT_STREQ(text, "\u00e8");
@@ -153,7 +153,7 @@ TEST_F(GSStringInUtf8, trimming_does_not_split_characters) {
     EXPECT_STREQ(text, "\u00e8");
 }
 
-TEST(GSString, copies_live_on_other_threads) {
+TEST(GSString, CopiesLiveOnOtherThreads) {
     const CGSString shared("shared text");
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++)

@@ -19,7 +19,7 @@ struct Keys {
 
 const std::string counting_key = "000102030405060708090a0b0c0d0e0f101112131415161718191A1B1C1D1E1F";
 
-TEST(Aes, standard_examples) {
+TEST(Aes, StandardExamples) {
     uint8_t plain[16], cipher[32];
     for (int i = 0; i < 16; i++) plain[i] = static_cast<uint8_t>(i * 0x11);
     const struct {
@@ -38,7 +38,7 @@ TEST(Aes, standard_examples) {
 }
 
 // Cipher texts by `openssl enc -aes-<bits>-ecb -K <key>`.
-TEST(Aes, agrees_with_openssl) {
+TEST(Aes, AgreesWithOpenssl) {
     const std::string key = counting_key.substr(0, 32);
     const struct {
         std::string key, text, cipher;
@@ -48,9 +48,8 @@ TEST(Aes, agrees_with_openssl) {
         {key, "sixteen bytes...", "61337504674A7907E882EC81498133F5954F64F2E4E86E9EEE82D20216684899"},
         {"8e73b0f7da0e6452c810f32b809079e562f8ead2522c6b7b",
          "The hub that drops an alarm has no friends left.",
-         "B4CEEDA5B50C0CA96DF01AE7DC15C230C5BEF453533D2E939A4B5DD0017E774C41E4000E5C6D6FD8493534387321D566DAA"
-         "0AF07"
-         "4BD8083C8A32D4FC563C55CC"},
+         "B4CEEDA5B50C0CA96DF01AE7DC15C230C5BEF453533D2E939A4B5DD0017E774C"
+         "41E4000E5C6D6FD8493534387321D566DAA0AF074BD8083C8A32D4FC563C55CC"},
         {"603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4", std::string(33, 'x'),
          "74F4DF9E018755F2F79FF971E953E5C774F4DF9E018755F2F79FF971E953E5C7E4A5FAFBD8C9C17D697B0EF957DA4202"},
     };
@@ -66,7 +65,7 @@ TEST(Aes, agrees_with_openssl) {
     }
 }
 
-TEST(Aes, sizes_at_the_limits) {
+TEST(Aes, SizesAtTheLimits) {
     const Keys keys(counting_key.substr(0, 32));
     const std::string text(256, 'p');
     char cipher[513] = "?", read[257] = "?";
@@ -79,7 +78,7 @@ TEST(Aes, sizes_at_the_limits) {
     EXPECT_EQ(GAESDecryptHex(&keys.decrypt, cipher, 544, read), -10);
 }
 
-TEST(Aes, refuses_bad_keys_and_cipher_texts) {
+TEST(Aes, RefusesBadKeysAndCipherTexts) {
     Keys keys(counting_key.substr(0, 32));
     char cipher[65], read[65];
     ASSERT_EQ(GAESEncryptHex(&keys.encrypt, "password", 8, cipher), 32);

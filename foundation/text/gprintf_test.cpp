@@ -22,7 +22,7 @@ std::string print(const char* format, Arguments... arguments) {
     return length < 0 ? "failed" : std::string(text, length);
 }
 
-TEST(FormattedPrint, differs_from_the_c_library_where_it_should) {
+TEST(FormattedPrint, DiffersFromTheCLibraryWhereItShould) {
     EXPECT_EQ(print("100%% done"), "100%");
     EXPECT_EQ(print("%lld", 5L), "l");
     EXPECT_EQ(print("ab%"), std::string("ab\0", 3));
@@ -35,7 +35,7 @@ TEST(FormattedPrint, differs_from_the_c_library_where_it_should) {
     EXPECT_EQ(print("%+u", 7), "7");
 }
 
-TEST(FormattedPrint, huge_precisions_and_wide_texts_are_bounded) {
+TEST(FormattedPrint, HugePrecisionsAndWideTextsAreBounded) {
     const std::wstring wide(3000, L'w');
     char text[8000];
     EXPECT_EQ(gsnprintf(text, sizeof text, "%.2000d|%S", 7, wide.c_str()), 5001);
@@ -44,7 +44,7 @@ TEST(FormattedPrint, huge_precisions_and_wide_texts_are_bounded) {
               4933 + 1 + 1024);
 }
 
-TEST(FormattedPrint, a_full_buffer_has_no_terminator_and_a_negative_result) {
+TEST(FormattedPrint, AFullBufferHasNoTerminatorAndANegativeResult) {
     char text[10] = "?????????";
     EXPECT_EQ(gsnprintf(text, 8, "%s", "abcdefg"), 7);
     EXPECT_EQ(gsnprintf(text, 8, "%s", "abcdefgh"), -8);
@@ -58,7 +58,7 @@ TEST(FormattedPrint, a_full_buffer_has_no_terminator_and_a_negative_result) {
     EXPECT_EQ(gsnprintf(text, 8, nullptr), -1);
 }
 
-TEST(FormattedPrint, format_text_always_terminates) {
+TEST(FormattedPrint, FormatTextAlwaysTerminates) {
     char text[5];
     EXPECT_EQ(format_text(text, sizeof text, "%d", 12345), 4);
     EXPECT_STREQ(text, "1234");
@@ -67,7 +67,7 @@ TEST(FormattedPrint, format_text_always_terminates) {
     EXPECT_EQ(format_text(text, 0, "%d", 12345), 0);
 }
 
-TEST(FormattedPrint, calls_on_one_buffer_append_and_move_it_to_the_heap) {
+TEST(FormattedPrint, CallsOnOneBufferAppendAndMoveItToTheHeap) {
     char storage[4];
     GSTRBUF buffer;
     ASSERT_EQ(gstrinit(&buffer, storage, sizeof storage, 1), 0);
@@ -88,7 +88,7 @@ TEST(FormattedPrint, calls_on_one_buffer_append_and_move_it_to_the_heap) {
     gstrfree(&buffer);
 }
 
-TEST(FormattedPrint, tells_the_arguments_of_a_format) {
+TEST(FormattedPrint, TellsTheArgumentsOfAFormat) {
     FMTINFO info;
     EXPECT_EQ(parse_printf(&info, "%*d %s %lu %Lf %S %p %c"), 8);
     const FMTSPEC expected[] = {SP_INT, SP_INT, SP_PCHAR, SP_ULONG, SP_LDOUBLE, SP_PWCHAR, SP_ULONG, SP_INT};
@@ -135,7 +135,7 @@ private:
     std::mt19937 random_{1};
 };
 
-TEST(FormattedPrint, prints_what_the_c_library_prints) {
+TEST(FormattedPrint, PrintsWhatTheCLibraryPrints) {
     BesideTheCLibrary print;
     for (int i = 0; i < 20000 && !testing::Test::HasFatalFailure(); i++) {
         const uint64_t bits = print.bits();

@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(HeapStrings, replace_keeps_an_equal_text) {
+TEST(HeapStrings, ReplaceKeepsAnEqualText) {
     char* text = nullptr;
     EXPECT_STREQ(StringReplace(&text, "abc"), "abc");
     char* before = text;
@@ -23,7 +23,7 @@ TEST(HeapStrings, replace_keeps_an_equal_text) {
     EXPECT_EQ(StringICompare("AB", "ab"), 0);
 }
 
-TEST(HeapStrings, cut_a_text_in_place) {
+TEST(HeapStrings, CutATextInPlace) {
     char address[] = "host:port:80";
     EXPECT_STREQ(StringSplit(address, ':'), "80");
     EXPECT_STREQ(address, "host:port");
@@ -40,7 +40,7 @@ TEST(HeapStrings, cut_a_text_in_place) {
     EXPECT_STREQ(StringTrimBoth(blanks), "");
 }
 
-TEST(HeapStrings, numbers) {
+TEST(HeapStrings, Numbers) {
     const struct {
         int a, b, quotient;
     } known[] = {{7, 2, 4}, {4, 3, 1}, {5, 3, 2}, {7, 0, -1}, {-7, 2, -3}, {INT_MAX, 1, INT_MAX}};
@@ -50,7 +50,7 @@ TEST(HeapStrings, numbers) {
     EXPECT_EQ(My_ltoa(ULONG_MAX), std::to_string(ULONG_MAX));
 }
 
-TEST(HeapStrings, date_and_time) {
+TEST(HeapStrings, DateAndTime) {
     std::thread([] {
         EXPECT_STREQ(GetDateTimeString(0), "");
         const std::string noon = GetDateTimeString(1766750400);

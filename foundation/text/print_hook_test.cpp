@@ -9,7 +9,7 @@ namespace {
 using testing::internal::CaptureStderr;
 using testing::internal::GetCapturedStderr;
 
-TEST(PrintHookDeathTest, prints_to_standard_error_until_a_program_takes_over) {
+TEST(PrintHookDeathTest, PrintsToStandardErrorUntilAProgramTakesOver) {
     // In a process of its own, as no hook was installed there yet.
     EXPECT_EXIT((comlib_printf(5, "%s\n", "text"), _exit(0)), testing::ExitedWithCode(0),
                 "@[0-9/]+ [0-9:.]+ .5. text");
@@ -30,7 +30,7 @@ protected:
     std::string printed_;
 };
 
-TEST_F(PrintHook, callback_gets_all_and_after_it_nothing_is_printed) {
+TEST_F(PrintHook, CallbackGetsAllAndAfterItNothingIsPrinted) {
     EXPECT_EQ(comlib_printf(7, "%d\n", 42), 3);
     EXPECT_EQ(comlib_fprintf(nullptr, "x"), 1);
     EXPECT_EQ(printed_, "7:42\n0:x");
@@ -42,7 +42,7 @@ TEST_F(PrintHook, callback_gets_all_and_after_it_nothing_is_printed) {
     EXPECT_EQ(GetCapturedStderr(), "kept");
 }
 
-TEST_F(PrintHook, dump) {
+TEST_F(PrintHook, Dump) {
     EXPECT_EQ(comlib_dump("A\nB", 3), 16);
     std::string missing(13 * 3, ' ');
     EXPECT_EQ(printed_, "0:41 0A 42 " + missing + "A.B\n");

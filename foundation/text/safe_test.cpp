@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(SafeText, null_sorts_before_any_text) {
+TEST(SafeText, NullSortsBeforeAnyText) {
     EXPECT_EQ(safe_strcmp(nullptr, nullptr), 0);
     EXPECT_EQ(safe_strcmp(nullptr, "a"), -1);
     EXPECT_EQ(safe_strcmp("", nullptr), 1);
@@ -16,7 +16,7 @@ TEST(SafeText, null_sorts_before_any_text) {
     EXPECT_LT(safe_strcmp("ABC", "abc"), 0);
 }
 
-TEST(SafeText, copying_tolerates_null_and_itself) {
+TEST(SafeText, CopyingToleratesNullAndItself) {
     char text[10] = "ab";
     EXPECT_STREQ(safe_strcat(text, text), "ab");
     EXPECT_STREQ(safe_strcat(text, nullptr), "ab");
@@ -32,7 +32,7 @@ TEST(SafeText, copying_tolerates_null_and_itself) {
     safe_delete(&copy);
 }
 
-TEST(SafeText, searching_and_trimming) {
+TEST(SafeText, SearchingAndTrimming) {
     const char* text = "Version: 8.5";
     EXPECT_EQ(safe_stristr(text, "vErsion"), text);
     EXPECT_EQ(safe_stristr(text, "8.5"), text + 9);
@@ -49,7 +49,7 @@ TEST(SafeText, searching_and_trimming) {
     }
 }
 
-TEST(SafeText, numbers_to_text) {
+TEST(SafeText, NumbersToText) {
     char text[70] = "untouched";
     EXPECT_STREQ(safe_itoa(5, text, 17), "untouched");
     EXPECT_STREQ(safe_itoa(-10, text, 10), "-10");
@@ -64,7 +64,7 @@ TEST(SafeText, numbers_to_text) {
     EXPECT_STREQ(text, "");
 }
 
-TEST(SafeText, text_to_numbers) {
+TEST(SafeText, TextToNumbers) {
     EXPECT_EQ(safe_strtoll("  -12ab", 16), -0x12AB);
     EXPECT_EQ(safe_strtoll("  -12ab", 10), -12);
     EXPECT_EQ(safe_strtoll("+5", 10), 0);
@@ -74,7 +74,7 @@ TEST(SafeText, text_to_numbers) {
     EXPECT_EQ(safe_strtoul("0x1F", 16), 31u);
 }
 
-TEST(SafeText, hexdump) {
+TEST(SafeText, Hexdump) {
     char* text = nullptr;
     size_t size = 0;
     FILE* stream = open_memstream(&text, &size);
@@ -91,7 +91,7 @@ TEST(SafeText, hexdump) {
     EXPECT_EQ(safe_hexdump(stdout, "", 0), -1);
 }
 
-TEST(SafeText, word_lists) {
+TEST(SafeText, WordLists) {
     char** words = nullptr;
     str_parse2words("a..b", &words, '.');
     EXPECT_STREQ(words[0], "a");
@@ -104,7 +104,7 @@ TEST(SafeText, word_lists) {
     EXPECT_EQ(words, nullptr);
 }
 
-TEST(SafeText, versions_compare_part_by_part_as_text) {
+TEST(SafeText, VersionsComparePartByPartAsText) {
     const struct {
         const char *a, *b;
         int order;
@@ -116,7 +116,7 @@ TEST(SafeText, versions_compare_part_by_part_as_text) {
     for (const auto& [a, b, order] : known) EXPECT_EQ(cmp_versions(a, b), order) << a << " " << b;
 }
 
-TEST(SafeText, yes_and_no_words) {
+TEST(SafeText, YesAndNoWords) {
     EXPECT_EQ(TKVListGetBooleanU(" YES "), 0);
     EXPECT_EQ(TKVListGetBooleanU("\x89\x88\x8F"), 0);
     EXPECT_EQ(TKVListGetBooleanU("Off"), 1);

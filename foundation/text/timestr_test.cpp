@@ -16,7 +16,7 @@ protected:
     ~TimeStamps() override { time__stamp_UTC(0); }
 };
 
-TEST_F(TimeStamps, show_the_date_only_when_the_ten_minutes_change) {
+TEST_F(TimeStamps, ShowTheDateOnlyWhenTheTenMinutesChange) {
     constexpr time_t noon = 1766750400;  // 12/26/25 12:00:00
     const struct {
         timeval time;
@@ -32,7 +32,7 @@ TEST_F(TimeStamps, show_the_date_only_when_the_ten_minutes_change) {
         .join();
 }
 
-TEST_F(TimeStamps, follow_the_switch) {
+TEST_F(TimeStamps, FollowTheSwitch) {
     setenv("TZ", "XYZ-5", 1);
     tzset();
     EXPECT_EQ(time__stamp_UTC(-1), 1);
@@ -45,14 +45,14 @@ TEST_F(TimeStamps, follow_the_switch) {
     tzset();
 }
 
-TEST(Times, texts_of_now) {
+TEST(Times, TextsOfNow) {
     EXPECT_EQ(strlen(time__str()), strlen("HH:MM:SS.ffff"));
     EXPECT_EQ(strlen(time_stamp_str()), strlen("MM/DD/YY@HH:MM:SS"));
     EXPECT_EQ(strlen(date__str()), strlen("MM/DD/YY"));
     EXPECT_STREQ(date__str_fmt("far more than twenty-four characters"), "");
 }
 
-TEST(Times, a_deadline_lies_so_much_later) {
+TEST(Times, ADeadlineLiesSoMuchLater) {
     const auto milliseconds = [](const timeval& time) {
         return time.tv_sec * int64_t{1000} + time.tv_usec / 1000;
     };
@@ -61,7 +61,7 @@ TEST(Times, a_deadline_lies_so_much_later) {
     EXPECT_NEAR(milliseconds(deadline), g_ltime(nullptr) + 1999, 100);
 }
 
-TEST(Dates, compare) {
+TEST(Dates, Compare) {
     const struct {
         const char *a, *b;
         int order;

@@ -9,7 +9,7 @@ namespace {
 using Transcoder = GStringTranscoder;
 
 // Bytes by the program iconv.
-TEST(Transcoder, both_ways) {
+TEST(Transcoder, BothWays) {
     const struct {
         const char *code_page, *utf8, *local;
     } known[] = {
@@ -29,7 +29,7 @@ TEST(Transcoder, both_ways) {
     }
 }
 
-TEST(Transcoder, tells_what_went_wrong) {
+TEST(Transcoder, TellsWhatWentWrong) {
     CGSString text("before");
     EXPECT_EQ(Transcoder("iso-8859-1").Convert("ab\xC3", text, G_UTF8_CP, G_LOCAL_CP),
               Transcoder::ERROR_TRANSCODING);
@@ -40,7 +40,7 @@ TEST(Transcoder, tells_what_went_wrong) {
                  "UTF8 Transcoder not available");
 }
 
-TEST(Transcoder, code_page_comes_from_the_environment) {
+TEST(Transcoder, CodePageComesFromTheEnvironment) {
     const char* const names[] = {"LANG", "LC_CTYPE", "LC_ALL", "VTRX_TRANSLOCALCP"};
     for (const char* name : names) unsetenv(name);
     EXPECT_EQ(Transcoder::DetermineLocalCodePage(), "iso-8859-1");
@@ -62,7 +62,7 @@ TEST(Transcoder, code_page_comes_from_the_environment) {
 }
 
 // The process's own code page is fixed at first use, hence a process for the test.
-TEST(TranscoderDeathTest, into_a_buffer) {
+TEST(TranscoderDeathTest, IntoABuffer) {
     const auto all_is_well = [] {
         setenv("VTRX_TRANSLOCALCP", "x.ISO-8859-1", 1);
         char text[4] = "?";
@@ -74,7 +74,7 @@ TEST(TranscoderDeathTest, into_a_buffer) {
     EXPECT_EXIT(_exit(all_is_well() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-TEST(Transcoder, utf8_is_measured_in_characters) {
+TEST(Transcoder, Utf8IsMeasuredInCharacters) {
     const struct {
         size_t length, characters, bytes;
     } known[] = {{2, 2, 3}, {0, 3, 4}, {9, 3, 4}, {3, 3, 4}, {1, 1, 1}};

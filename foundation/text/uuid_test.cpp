@@ -23,7 +23,7 @@ std::string text_of(const g_uuid_t& uuid) {
     return text;
 }
 
-TEST(Uuid, many_threads_get_no_number_twice) {
+TEST(Uuid, ManyThreadsGetNoNumberTwice) {
     std::vector<std::vector<g_uuid_t>> made(4, std::vector<g_uuid_t>(50000));
     std::vector<std::thread> makers;
     for (auto& own : made)
@@ -37,7 +37,7 @@ TEST(Uuid, many_threads_get_no_number_twice) {
     EXPECT_EQ(all.size(), 200000u);
 }
 
-TEST(Uuid, times_never_repeat_within_a_clock_sequence) {
+TEST(Uuid, TimesNeverRepeatWithinAClockSequence) {
     UuidTimes times(16383);
     UuidTime time;
     ASSERT_TRUE(times.next({100, 50}, time));
@@ -61,7 +61,7 @@ TEST(Uuid, times_never_repeat_within_a_clock_sequence) {
     EXPECT_EQ(times.clock_sequence(), 1);
 }
 
-TEST(Uuid, forms) {
+TEST(Uuid, Forms) {
     const g_uuid_t uuid = {0x80000001, 0x2345, 0x1678, {0x9A, 0xBC, 1, 2, 3, 4, 5, 0xFF}};
     EXPECT_EQ(text_of(uuid), "80000001-2345-1678-9ABC-0102030405FF");
 
@@ -85,7 +85,7 @@ TEST(Uuid, forms) {
     EXPECT_EQ(g_uuid_compare(&uuid, &smaller), 1);
 }
 
-TEST(Uuid, hash) {
+TEST(Uuid, Hash) {
     g_uuid_t uuid = {};
     auto* bytes = reinterpret_cast<uint8_t*>(&uuid);
     EXPECT_EQ(uuid_hash(&uuid), 0);
@@ -100,7 +100,7 @@ TEST(Uuid, hash) {
 }
 
 // The node is read once in a process, so each case has one of its own.
-TEST(UuidDeathTest, node_comes_from_the_environment) {
+TEST(UuidDeathTest, NodeComesFromTheEnvironment) {
     const auto node_is = [](const char* base, const char* expected) {
         setenv("UUID_BASE", base, 1);
         g_uuid_t uuid;
@@ -112,7 +112,7 @@ TEST(UuidDeathTest, node_comes_from_the_environment) {
 }
 
 // Texts by `basenc --base32hex`.
-TEST(UniqueId, text_form) {
+TEST(UniqueId, TextForm) {
     const struct {
         g_uniqid_t id;
         const char* text;
@@ -140,7 +140,7 @@ TEST(UniqueId, text_form) {
         EXPECT_EQ(g_uniqid_from_string(wrong, &read), -1) << wrong;
 }
 
-TEST(UniqueId, counts_on_and_starts_anew_when_the_sequence_is_used_up) {
+TEST(UniqueId, CountsOnAndStartsAnewWhenTheSequenceIsUsedUp) {
     g_uniqid_t id;
     ASSERT_EQ(g_uniqid_init(&id), 0);
     const g_uniqid_t first = id;
