@@ -60,8 +60,11 @@ public:
     NameServer(const NameServer&) = delete;
     NameServer& operator=(const NameServer&) = delete;
 
-    static std::string address() {
-        return "127.53." + std::to_string(getpid() >> 8 & 0xFF) + "." + std::to_string(getpid() & 0xFF);
+    // The same in a process that a test forks off.
+    static const std::string& address() {
+        static const std::string own =
+            "127.53." + std::to_string(getpid() >> 8 & 0xFF) + "." + std::to_string(getpid() & 0xFF);
+        return own;
     }
 
     CONN_SOCKADDR socket_address() const {
@@ -186,59 +189,66 @@ private:
     std::optional<NameServer> name_server_;
 };
 
-TEST_F(LibraryDnsmasqTest, ServesConnections) {
-    static std::vector<std::string> told;
-    const auto tell = [](int, void* user_data, int status, hostent* host, time_t) {
-        told.push_back(static_cast<const char*>(user_data) + std::to_string(status) + ip_of(host));
-    };
-    const auto poll_until = [](auto done) {
-        for (const int64_t end = g_clock64() + 10000; !done() && g_clock64() < end;)
-            ConnPoll(CONN_POLL_ALL, 100, nullptr);
-        return done();
-    };
-    for (const int mode : {CONN_SINGLE_THREADED, CONN_MULTI_THREADED, CONN_NETWORK_THREAD}) {
-        told.clear();
-        ASSERT_EQ(conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, mode), 0);
-        gdns_set_gdns_server(NameServer::address().c_str());
+std::vector<std::string> told;
 
-        char first[] = "first ", second[] = "second ";
-        hostent* host = nullptr;
-        const int client = gdns_open(tell, 0);
-        const int request = gdns_gethostbyname(client, "www.one.test", &host, nullptr, first);
-        ASSERT_GT(request, 0);
-        EXPECT_EQ(gdns_gethostbyname(client, "www.one.test", &host, nullptr, second), request + 65536);
-        EXPECT_GT(gdns_gethostbyname(client, "unknown.one.test.", &host, nullptr, first), 0);
-        ASSERT_TRUE(poll_until([] { return told.size() == 3; }));
-        EXPECT_THAT(told, testing::UnorderedElementsAre("first 010.1.2.3", "second 010.1.2.3", "first -1"));
-        EXPECT_EQ(gdns_gethostbyname(client, "host.one.test", &host, nullptr, nullptr), 0);
-        EXPECT_EQ(ip_of(host), "10.1.2.3");
-        rd_aaaa* address = nullptr;
-        EXPECT_EQ(gdns_getaddrinfo(client, "localhost", &address, nullptr, nullptr, 0, RES_IPV4_V6), 0);
+void tell(int, void* user_data, int status, hostent* host, time_t) {
+    told.push_back(static_cast<const char*>(user_data) + std::to_string(status) + ip_of(host));
+}
 
-        // A closed client's handle doesn't fit the next one in its slot.
-        EXPECT_EQ(gdns_close(client), 0);
-        EXPECT_EQ(gdns_close(client), GDNS_INVALID_HANDLE);
-        EXPECT_NE(gdns_open(tell, 0), client);
+bool poll_until(bool (*done)()) {
+    for (const int64_t end = g_clock64() + 10000; !done() && g_clock64() < end;)
+        ConnPoll(CONN_POLL_ALL, 100, nullptr);
+    return done();
+}
 
-        conn_gdns_enabled = 1;
-        const int server = conn_create_server(0, 5, nullptr, nullptr, nullptr);
-        int port = 0;
-        conn_get_sock_name(server, &port);
-        static int connected;
-        connected = 0;
-        const int connection = conn_async_connect_to_server(
-            "here.one.test", port, [](int) { return ++connected; }, nullptr, nullptr);
-        EXPECT_GE(connection, 0);
-        EXPECT_TRUE(poll_until([] { return connected == 1; }));
-        static int failed;
-        failed = 0;
-        EXPECT_GE(conn_async_connect_to_server(
-                      "unknown.one.test.", port, nullptr, [](int) { return ++failed; }, nullptr),
-                  0);
-        EXPECT_TRUE(poll_until([] { return failed == 1; }));
-        conn_gdns_enabled = 0;
-        conn_cleanup();
-    }
+void look_up_and_connect(int mode) {
+    told.clear();
+    ASSERT_EQ(conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, mode), 0);
+    gdns_set_gdns_server(NameServer::address().c_str());
+
+    char first[] = "first ", second[] = "second ";
+    hostent* host = nullptr;
+    const int client = gdns_open(tell, 0);
+    const int request = gdns_gethostbyname(client, "www.one.test", &host, nullptr, first);
+    ASSERT_GT(request, 0);
+    EXPECT_EQ(gdns_gethostbyname(client, "www.one.test", &host, nullptr, second), request + 65536);
+    EXPECT_GT(gdns_gethostbyname(client, "unknown.one.test.", &host, nullptr, first), 0);
+    ASSERT_TRUE(poll_until([] { return told.size() == 3; }));
+    EXPECT_THAT(told, testing::UnorderedElementsAre("first 010.1.2.3", "second 010.1.2.3", "first -1"));
+    EXPECT_EQ(gdns_gethostbyname(client, "host.one.test", &host, nullptr, nullptr), 0);
+    EXPECT_EQ(ip_of(host), "10.1.2.3");
+    rd_aaaa* address = nullptr;
+    EXPECT_EQ(gdns_getaddrinfo(client, "localhost", &address, nullptr, nullptr, 0, RES_IPV4_V6), 0);
+
+    // A closed client's handle doesn't fit the next one in its slot.
+    EXPECT_EQ(gdns_close(client), 0);
+    EXPECT_EQ(gdns_close(client), GDNS_INVALID_HANDLE);
+    EXPECT_NE(gdns_open(tell, 0), client);
+
+    conn_gdns_enabled = 1;
+    const int server = conn_create_server(0, 5, nullptr, nullptr, nullptr);
+    int port = 0;
+    conn_get_sock_name(server, &port);
+    static int connected;
+    connected = 0;
+    const auto on_connected = [](int) { return ++connected; };
+    EXPECT_GE(conn_async_connect_to_server("here.one.test", port, on_connected, nullptr, nullptr), 0);
+    EXPECT_TRUE(poll_until([] { return connected == 1; }));
+    static int failed;
+    failed = 0;
+    const auto on_failed = [](int) { return ++failed; };
+    EXPECT_GE(conn_async_connect_to_server("unknown.one.test.", port, nullptr, on_failed, nullptr), 0);
+    EXPECT_TRUE(poll_until([] { return failed == 1; }));
+    conn_gdns_enabled = 0;
+    conn_cleanup();
+}
+
+TEST_F(LibraryDnsmasqTest, ServesConnectionsInEveryMode) {
+    for (const int mode : {CONN_SINGLE_THREADED, CONN_MULTI_THREADED, CONN_NETWORK_THREAD})
+        look_up_and_connect(mode);
+    // IPv6 can't be switched off again: a process of its own.
+    EXPECT_EXIT((conn_enable_ipv6(), look_up_and_connect(CONN_SINGLE_THREADED), std::exit(HasFailure())),
+                testing::ExitedWithCode(0), "");
 }
 
 TEST_F(LibraryDnsmasqTest, ServesSeveralThreads) {

@@ -10,6 +10,7 @@
 
 #include "connection/connlib.h"
 #include "connection/trace.h"
+#include "foundation/text/safe.h"
 
 int _ConnScanSocket(int fd, int mode, int timeout, int* ready) {
     constexpr int readable = 1, writable = 2;
@@ -76,7 +77,7 @@ int conn_gethostbyname(sockaddr_in* sin, const char* hostname, int port) {
 }
 
 int conn_hostcmp(const char* host1, const char* host2) {
-    if (std::strcmp(host1, host2) == 0) return 0;
+    if (safe_strcmp(host1, host2) == 0) return 0;
     sockaddr_in first, second;
     if (conn_gethostbyname(&first, host1, 0) != 0 || conn_gethostbyname(&second, host2, 0) != 0) return -1;
     const int order = std::memcmp(&first.sin_addr, &second.sin_addr, sizeof first.sin_addr);

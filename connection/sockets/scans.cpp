@@ -1,6 +1,7 @@
 // Polling as the older interface does it, and its main loop.
 #include <sys/time.h>
 
+#include <algorithm>
 #include <atomic>
 #include <climits>
 
@@ -16,12 +17,16 @@ int messages_waiting(int result, int requests) {
     return result == 0 ? requests : result == CONN_TIME_PASSED ? -2 : -1;
 }
 
+int in_milliseconds(long seconds) {
+    return static_cast<int>(std::clamp(seconds, 0L, INT_MAX / 1000 - 1L)) * 1000;
+}
+
 // Milliseconds until then; 0 when it has passed.
 int time_left(const timeval& stop_time) {
     timeval now, left;
     gettimeofday(&now, nullptr);
     timersub(&stop_time, &now, &left);
-    return left.tv_sec < 0 ? 0 : static_cast<int>(left.tv_sec * 1000 + left.tv_usec / 1000);
+    return left.tv_sec < 0 ? 0 : in_milliseconds(left.tv_sec) + static_cast<int>(left.tv_usec / 1000);
 }
 
 }  // namespace
@@ -51,7 +56,7 @@ int conn_scan_socket_stv(int fd, timeval* stop_time, int mode) {
 }
 
 int conn_scan_socket(int fd, int timeout, int mode) {
-    return conn_scan_socket_msec(fd, timeout > INT_MAX / 1000 ? INT_MAX : timeout * 1000, mode);
+    return conn_scan_socket_msec(fd, timeout < 0 ? timeout : in_milliseconds(timeout), mode);
 }
 
 int conn_scan_input(int fd, int timeout) {

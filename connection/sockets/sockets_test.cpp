@@ -251,6 +251,12 @@ TEST_F(SocketsTest, ScansTellWhetherAnythingHappened) {
     conn_scan_socket_msec(accepted[0], 0, CONN_POLL_ALL);
     EXPECT_EQ(conn_scan_input(client, 1), 1);
     EXPECT_EQ(take_message(at_client), "answer");
+
+    // The end of the connection is news first, and an error from then on.
+    conn_close(accepted[0]);
+    EXPECT_EQ(conn_scan_input(client, 1), 0);
+    EXPECT_THAT(failed, ElementsAre(client));
+    EXPECT_EQ(conn_scan_input(client, 1), -1);
 }
 
 TEST(RequestQueueTest, MovesAndClearsTheMessagesOfOneConnection) {
