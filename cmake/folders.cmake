@@ -41,8 +41,7 @@ function(quorvane_program name)
     add_executable(${name} main.cpp)
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE ${arg_USES} Threads::Threads)
-    # Where connections find the security module when the program runs from the build tree.
-    set_target_properties(${name} PROPERTIES BUILD_RPATH ${CMAKE_BINARY_DIR}/standins/security_module)
+    quorvane_loads_security_module(${name})
 endfunction()
 
 # The sources of this folder that are neither tests nor fuzz targets nor among the given names.
@@ -75,4 +74,12 @@ function(quorvane_tests library)
             add_test(NAME ${target} COMMAND ${target} ${CMAKE_CURRENT_SOURCE_DIR}/corpus/${target})
         endif()
     endforeach()
+endfunction()
+
+# Builds the security module too, and lets the program find it when it runs from the build tree.
+function(quorvane_loads_security_module program)
+    add_dependencies(${program} krellis_openssl_64)
+    set_target_properties(${program} PROPERTIES BUILD_RPATH ${CMAKE_BINARY_DIR}/standins/security_module)
+    # Old-style, as only that kind of path is searched when a sanitizer makes the call that loads the library.
+    target_link_options(${program} PRIVATE -Wl,--disable-new-dtags)
 endfunction()

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "configuration/cfgevent.h"
 #include "configuration/items/cfgcopy.h"
 #include "standins/configuration_service/service.h"
 
@@ -19,15 +20,6 @@ Item difference(int type, const Item& before, const Item& after) {
     void* delta = nullptr;
     ConfDiffObject(type, copy_of(before).get(), copy_of(after).get(), &delta);
     return own(*find_record(Family::delta, type), delta);
-}
-
-// The DBID comes first in an object, the object first in its delta.
-unsigned long dbid_of(const Record& record, const void* item) {
-    const Field& first = record.fields.front();
-    const char* place = place_of(item, first);
-    if (!first.type.record) return load<unsigned long>(place);
-    const void* nested = load<const void*>(place);
-    return nested ? dbid_of(*first.type.record, nested) : 0;
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ std::string read_setting(Description& into, const std::string& name, const std::
     for (const auto& setting : settings) {
         if (name != setting.name) continue;
         if (const auto* text = std::get_if<std::string Description::*>(&setting.place)) {
-            into.** text = value;
+            into.*(*text) = value;
             if (name != "key" || cfg_aes_crypter(value.c_str()).has_key()) return "";
             return "a key has 32 hexadecimal digits";
         }

@@ -1,22 +1,16 @@
 #include "standins/configuration_service/service.h"
 
-#include <sys/signalfd.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <csignal>
 #include <cstdio>
 #include <random>
 
 #include "configuration/cfgdesc.h"
 #include "configuration/codec/cfgpackutil.h"
 #include "connection/connlib.h"
-#include "connection/options.h"
 #include "connection/properties.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/text/heap_strings.h"
-#include "foundation/text/print_hook.h"
 #include "standins/configuration_service/objects.h"
 
 namespace {
@@ -31,67 +25,7 @@ std::string protocol_text(int protocol) {
     return cfg_connection_manager::get_protocol_str(protocol);
 }
 
-// ---- The program around the service, for the handlers of the connection library
-
-Service* service;
-bool is_ending;
-
-void on_accepted(int fd) {
-    service->add_client(fd);
-}
-void on_lost(int fd) {
-    service->answer();  // what it sent before
-    service->drop_client(fd);
-}
-void on_signal(int fd) {
-    signalfd_siginfo signal;
-    if (read(fd, &signal, sizeof signal) != sizeof signal) return;
-    if (signal.ssi_signo == SIGHUP)
-        service->reload();
-    else
-        is_ending = true;
-}
-
-// What the connection library prints; its words at its start and end are for other programs.
-int print(void*, int, const char* format, va_list args) {
-    return vprintf(format, args);
-}
-int be_silent(void*, int, const char*, va_list) {
-    return 0;
-}
-
 }  // namespace
-
-int run_service(const std::string& file, unsigned long dbid, std::optional<int> port) {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
-    signal(SIGPIPE, SIG_IGN);
-    sigset_t set;
-    sigemptyset(&set);
-    for (const int each : {SIGHUP, SIGTERM, SIGINT}) sigaddset(&set, each);
-    sigprocmask(SIG_BLOCK, &set, nullptr);
-    const int signals = signalfd(-1, &set, SFD_CLOEXEC | SFD_NONBLOCK);
-
-    comlib_set_print_func(nullptr, be_silent);
-    conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED);
-    conn_set_rebind_timeout(0);  // a port that another program has is an error
-    comlib_set_print_func(nullptr, print);
-
-    Service running(file, dbid, port);
-    service = &running;
-    const bool is_started = running.start();
-    if (is_started) {
-        conn_register_input_handler(signals, on_signal);
-        while (!is_ending) {
-            conn_multi_scan(nullptr, 1000, CONN_POLL_ALL);
-            running.answer();
-        }
-        running.stop();
-    }
-    comlib_set_print_func(nullptr, be_silent);
-    conn_cleanup();
-    close(signals);
-    return is_started ? 0 : 1;
-}
 
 // ---- Start and end
 
@@ -113,19 +47,19 @@ std::optional<Description> Service::read_file() const {
     return description;
 }
 
-bool Service::start() {
+bool Service::start(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost) {
     std::optional<Description> description = read_file();
     if (!description) return false;
     served_ = std::move(*description);
     if (!getenv("VTRX_CFG_KEY")) aes_crypter = cfg_aes_crypter(served_.key.c_str());
     if (!aes_crypter.has_key()) printf("no key: passwords can't be read or sent encrypted\n");
-    if (!listen()) return false;
+    if (!listen(on_accepted, on_lost)) return false;
     store_port();
     printf("listening on %d\n", *port_);
     return true;
 }
 
-bool Service::listen() {
+bool Service::listen(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost) {
     const CfgApplication* self = application(dbid_);
     if (!port_ && (!self->serverInfo || !self->serverInfo->port)) {
         printf("application %lu has no serverInfo#port\n", dbid_);
@@ -136,8 +70,8 @@ bool Service::listen() {
     starts_with_tls_ = std::string_view(conn_cfg_get_transport_option(parameters.get(), "tls", "")) == "1";
     const int server = conn_new_server(0, parameters.get(), on_accepted, on_lost, &queue_);
     if (server >= 0 && conn_get_sock_name(server, &*port_) == 0) return true;
-    printf("can't listen on port %d: another program has it%s\n", *port_,
-           starts_with_tls_ ? ", or [transport] is wrong" : "");
+    printf("can't listen on port %d; another program may have it%s\n", *port_,
+           starts_with_tls_ ? ", or [transport] may be wrong" : "");
     return false;
 }
 
@@ -159,7 +93,7 @@ CfgApplication* Service::application(unsigned long dbid) {
 void Service::store_port() {
     CfgApplication* const self = application(dbid_);
     const std::string port = std::to_string(*port_);
-    if (!self->serverInfo) self->serverInfo = static_cast<ZuvIzaver*>(new_record(*type_of<ZuvIzaver>.record));
+    if (!self->serverInfo) self->serverInfo = static_cast<ZuvIzaver*>(ConfAllocStruct(1026, 1));
     StringReplace(&self->serverInfo->port, port.c_str());
     for (PNODE node = self->portInfos ? self->portInfos->pNodeHead : nullptr; node; node = node->pNodeNext)
         if (auto* info = static_cast<CfgPortInfo*>(node->pObject); text_of(info->id) == "default")
@@ -334,7 +268,7 @@ void Service::begin_session(Client& client, Session& session, const cfg_message&
     if (client.session) client.session->fd = -1;
     client.session = &session;
     session.fd = client.fd;
-    printf("client %d: %s, session %d\n", client.fd, session.application.c_str(), session.number);
+    printf("client %d: is %s\n", client.fd, session.application.c_str());
 
     cfg_message answer = answer_to(request, MSGCFG_CLIENTREGISTERED);
     answer.set_int(IATRCFG_SESSIONNUMBER, session.number);

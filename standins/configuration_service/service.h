@@ -13,22 +13,20 @@
 #include "connection/sockets.h"
 #include "standins/configuration_service/description.h"
 
-// Serves the file as the application with this DBID, whose port can be replaced; 0 takes a free one. SIGHUP
-// reads the file again, SIGTERM and SIGINT end it. The exit code of the program.
-int run_service(const std::string& file, unsigned long dbid, std::optional<int> port);
-
 class Service {
 public:
+    // The application with this DBID is the service itself. Its port can be replaced; 0 takes a free one.
     Service(std::string file, unsigned long dbid, std::optional<int> port)
         : file_(std::move(file)), dbid_(dbid), port_(port) {}
     ~Service() { conn_free_queue(&queue_); }
 
-    bool start();   // reads the file and listens; prints what it serves, or what is wrong
+    // Reads the file and listens; prints what it serves, or what is wrong. The handlers are to call
+    // add_client and drop_client.
+    bool start(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost);
     void answer();  // whatever has arrived
     void reload();  // the file: its changes go to the subscribers; a wrong one changes nothing
     void stop();    // says goodbye to the clients
 
-    // For the handlers of the connection library.
     void add_client(int fd);
     void drop_client(int fd);
 
@@ -90,7 +88,7 @@ private:
     bool tell(const Client& client, const Change& change, int request = 0, bool is_missed = false) const;
 
     std::optional<Description> read_file() const;
-    bool listen();
+    bool listen(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost);
     XKVListOwner connection_parameters() const;
     CfgApplication* application(unsigned long dbid);
     void store_port();        // the one on which we listen, in our own object

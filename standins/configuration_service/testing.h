@@ -1,40 +1,42 @@
-// For tests: the service as a process of its own, on a free port.
+// For tests: the service as a program of its own, on a free port.
 #pragma once
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
-#include <thread>
+#include <string_view>
 
 #include "foundation/files/whole_file.h"
-#include "standins/configuration_service/service.h"
 
 class RunningService {
 public:
-    // To be started before the test has threads.
     explicit RunningService(const std::string& file, unsigned long dbid = 100, int port = 0) {
         folder_ = testing::TempDir() + "configurationXXXXXX";
         if (!mkdtemp(folder_.data())) std::abort();
         write(file);
-        fflush(stdout);
+        const std::string name = folder_ + "/file", said = folder_ + "/output";
+        const std::string dbid_text = std::to_string(dbid), port_text = std::to_string(port);
         process_ = fork();
         if (process_ == 0) {
-            if (!freopen((folder_ + "/output").c_str(), "w", stdout)) std::abort();
-            exit(run_service(folder_ + "/file", dbid, port));
+            const int out = open(said.c_str(), O_WRONLY | O_CREAT, 0600);
+            for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(out, stream);
+            execl(CONFIGURATION_SERVICE, "configuration_service", name.c_str(), dbid_text.c_str(),
+                  port_text.c_str(), nullptr);
+            _exit(127);
         }
-        for (size_t at; is_running(); std::this_thread::sleep_for(std::chrono::milliseconds(5)))
-            if (at = output().find("listening on ");
-                at != std::string::npos && output().find('\n', at) != std::string::npos) {
-                port_ = std::atoi(output().c_str() + at + 13);
-                break;
-            }
+        constexpr std::string_view ready = "listening on ";
+        for (; port_ == 0 && is_running(); usleep(5000)) {
+            const std::string all = output();
+            const size_t at = all.find(ready);
+            if (at != all.npos && all.find('\n', at) != all.npos)
+                port_ = std::atoi(all.c_str() + at + ready.size());
+        }
     }
     ~RunningService() {
         if (is_running()) {
