@@ -112,6 +112,23 @@ TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     EXPECT_EQ(conn_output_queue_total_length(), 0u);
 }
 
+TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
+    conn_set_max_timeout(0);
+    const auto stopped = peer_of_server();
+    conn_set_max_timeout(60);
+    const std::string data(20'000'000, 'x');
+    ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
+    poll_until([] { return false; }, 30);
+    const auto last_after_check = [&](int expected) {
+        EXPECT_EQ(ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0), CONN_SUCCESS);
+        return poll_until([&] { return heard[accepted].events.back() == expected; });
+    };
+    EXPECT_TRUE(last_after_check(CONN_EVENT_SEND_TIMEOUT));
+    EXPECT_EQ(ConnClose(accepted, 1), CONN_PENDING);
+    EXPECT_TRUE(last_after_check(CONN_EVENT_CLOSED));
+    EXPECT_EQ(ConnIsValidConnection(accepted), CONN_ERROR_HANDLE);
+}
+
 TEST_P(Connections, FailedConnectsTellWhy) {
     const int nobody = Peer::listening()->port();
     CONN_HANDLE* client = nullptr;

@@ -33,14 +33,14 @@ protected:
 
 TEST_F(Timers, ComeInTheOrderOfTheirTimesThenOfTheirCreation) {
     std::vector<uint64_t> expected;
-    for (uint64_t i = 0; i < 500; ++i) create(i, static_cast<int>(i * 7919 % 500) * 10);
+    for (uint64_t i = 0; i < 500; ++i) create(i, static_cast<int>(i * 7919 % 500) * 1000);
     for (uint64_t time = 0; time < 500; ++time)
         for (uint64_t i = 0; i < 500; ++i)
             if (i * 7919 % 500 == time) expected.push_back(i);
-    create(1000, 6000);
-    create(1001, 6000);
+    create(1000, 600'000);
+    create(1001, 600'000);
     expected.insert(expected.end(), {1000, 1001});
-    EXPECT_EQ(due_within(7000), expected);
+    EXPECT_EQ(due_within(700'000), expected);
     EXPECT_FALSE(queue.next_due());
 }
 
