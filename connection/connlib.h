@@ -341,4 +341,4 @@ struct CONNLIB_STATISTICS {
 };
 
 extern int conn_global_exit;                 // set by ConnDLLCleanup
-extern int conn_threaded_fast_poll_enabled;  // 1 before the start: network threads trade CPU time for latency
+extern int conn_threaded_fast_poll_enabled;  // has no effect: a network thread wakes at once in any case

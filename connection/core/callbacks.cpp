@@ -13,12 +13,6 @@
 
 namespace {
 
-// Input events of one connection that may wait. A wrapped descriptor stays readable until the application has
-// read it, and would be reported again and again.
-int most_kept_input(const ConnectionPort& port) {
-    return port.transport().GetTransport() == FDPort::FD ? 1 : 16;
-}
-
 bool brings_input(const CONN_EVENT& event) {
     return event.event == CONN_EVENT_INPUT || event.event == CONN_EVENT_REQUEST;
 }
@@ -111,10 +105,17 @@ KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of
     }
 }
 
+// How much input of one connection may wait: just one piece once the application is far behind; and just one
+// of a wrapped descriptor, which stays readable until the application has read it.
+int ConnLib::most_kept_input(const ConnectionPort& port) const {
+    const bool far_behind = static_cast<int>(kept_.size()) > conn_request_throttle_limit;
+    return far_behind || port.transport().GetTransport() == FDPort::FD ? 1 : 16;
+}
+
 void ConnLib::keep(const CONN_EVENT& event, ConnectionPort& port) {
     kept_.emplace_back(event, port.shared_from_this());
     ++port.kept_events;
-    if (brings_input(event) && ++port.kept_input == most_kept_input(port)) port.transport().pause_input();
+    if (brings_input(event) && ++port.kept_input >= most_kept_input(port)) port.transport().pause_input();
     lock.notify();
 }
 
@@ -153,7 +154,7 @@ bool ConnLib::call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only) {
         call(*port, kept.event);
         port->scan = outer;
     }
-    if (brings_input(kept.event) && port->kept_input-- == most_kept_input(*port) && !port->closed())
+    if (brings_input(kept.event) && --port->kept_input == 0 && !port->closed() && !port->transport().hears())
         port->transport().resume_input();
     return true;
 }

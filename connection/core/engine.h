@@ -145,6 +145,7 @@ private:
 
     // callbacks.cpp
     void call(ConnectionPort& port, CONN_EVENT& event);
+    int most_kept_input(const ConnectionPort& port) const;
     void keep(const CONN_EVENT& event, ConnectionPort& port);
     void keep(const ConnTimerQueue::Expired& timer);
     bool call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only);

@@ -163,6 +163,7 @@ void FDPort::apply_interest() {
 }
 
 void FDPort::pause_input() {
+    if (paused_) return;
     paused_ = true;
     apply_interest();
 }
