@@ -147,7 +147,7 @@ int ConnAddressResolve(const CONN_ADDRESS* address, int /*flags*/, CONN_ADDRESS*
             return CONN_ERROR_ARG;
     }
     if (socket_address) *socket_address = found;
-    return name_of(found, name);
+    return name ? name_of(found, name) : int{CONN_SUCCESS};
 }
 
 int ConnGetAddressInfo(const CONN_ADDRESS* address, int flags, CONN_ADDRINFO& out,
