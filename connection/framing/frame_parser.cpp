@@ -1,14 +1,10 @@
 #include "connection/framing/frame_parser.h"
 
 #include <algorithm>
-#include <new>
-#include <utility>
+#include <cstring>
 
 std::optional<Frame> FrameParser::next(ByteReader& input) {
-    if (handed_out_) {
-        std::vector<uint8_t>().swap(message_);  // an idle connection keeps no buffer
-        handed_out_ = false;
-    }
+    if (std::exchange(handed_out_, false)) message_.clear();
     while (fault_ == FrameFault::none && input.left()) {
         if (!packet_left_) {
             if (!collect_head(input, 4)) break;
@@ -24,8 +20,11 @@ std::optional<Frame> FrameParser::next(ByteReader& input) {
         const size_t size = std::min<size_t>(packet_left_, input.left());
         std::span<const uint8_t> bytes(input.take(size), size);
         packet_left_ -= size;
-        if (packet_left_ || announced_ || !message_.empty()) {
-            if (!keep(bytes)) break;
+        if (packet_left_ || announced_ || message_.size()) {
+            if (!message_.append(bytes)) {
+                fault_ = FrameFault::too_long;
+                break;
+            }
             if (packet_left_ || message_.size() < announced_) continue;
             bytes = message_;
             handed_out_ = true;
@@ -74,12 +73,15 @@ void FrameParser::begin_extended_message(std::span<const uint8_t> header_packet)
 }
 
 // Room grows with what has arrived, never with what was announced.
-bool FrameParser::keep(std::span<const uint8_t> bytes) {
-    try {
-        message_.insert(message_.end(), bytes.begin(), bytes.end());
-        return true;
-    } catch (const std::bad_alloc&) {
-        fault_ = FrameFault::too_long;
-        return false;
+bool HeapBytes::append(std::span<const uint8_t> bytes) {
+    if (size_ + bytes.size() > capacity_) {
+        const size_t room = std::max(size_ + bytes.size(), 2 * capacity_);
+        void* grown = realloc(data_, room);
+        if (!grown) return false;
+        data_ = static_cast<uint8_t*>(grown);
+        capacity_ = room;
     }
+    memcpy(data_ + size_, bytes.data(), bytes.size());
+    size_ += bytes.size();
+    return true;
 }

@@ -8,9 +8,11 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <span>
-#include <vector>
+#include <string_view>
+#include <utility>
 
 #include "foundation/bytes.h"
 
@@ -33,6 +35,29 @@ enum class FrameFault {
     too_long,        // an extended message that is longer than we take, or than there is memory for
 };
 
+// Bytes in a block from malloc, which can be given away. Large blocks grow without being copied.
+class HeapBytes {
+public:
+    HeapBytes() = default;
+    ~HeapBytes() { clear(); }
+    HeapBytes(const HeapBytes&) = delete;
+    HeapBytes& operator=(const HeapBytes&) = delete;
+
+    bool append(std::span<const uint8_t> bytes);  // false: there is no memory, and nothing has changed
+    void clear() { free(give_away()); }
+    uint8_t* give_away() {  // for the caller to free
+        size_ = capacity_ = 0;
+        return std::exchange(data_, nullptr);
+    }
+    size_t size() const { return size_; }
+    operator std::span<const uint8_t>() const { return {data_, size_}; }
+
+private:
+    uint8_t* data_ = nullptr;
+    size_t size_ = 0;
+    size_t capacity_ = 0;
+};
+
 class FrameParser {
 public:
     explicit FrameParser(bool control_packets) : control_packets_(control_packets) {}
@@ -40,6 +65,9 @@ public:
     // The next whole message or control packet; its bytes hold until the next call. Nothing: all input was
     // taken in and more is needed, or it is at fault, and from then on no input is taken.
     std::optional<Frame> next(ByteReader& input);
+
+    // The block that holds the last message, for the caller to free; null when it lies in the input.
+    uint8_t* give_away() { return std::exchange(handed_out_, false) ? message_.give_away() : nullptr; }
 
     // Whether the start of a message or control packet waits for its rest.
     bool holds_input() const { return head_size_ || packet_left_ || announced_; }
@@ -55,14 +83,13 @@ private:
     bool collect_head(ByteReader& input, size_t size);
     void begin_packet();
     void begin_extended_message(std::span<const uint8_t> header_packet);
-    bool keep(std::span<const uint8_t> bytes);
 
     const bool control_packets_;
     FrameFault fault_ = FrameFault::none;
     std::array<uint8_t, control_packet_size> head_;  // length or control packet, as far as it has arrived
     uint8_t head_size_ = 0;
-    bool handed_out_ = false;       // `message_` went to the caller with the last frame
-    uint32_t packet_left_ = 0;      // bytes of the present packet that are still to come
-    uint32_t announced_ = 0;        // length of the present extended message, else 0
-    std::vector<uint8_t> message_;  // what has arrived of a message that didn't come in one piece
+    bool handed_out_ = false;   // `message_` went to the caller with the last frame
+    uint32_t packet_left_ = 0;  // bytes of the present packet that are still to come
+    uint32_t announced_ = 0;    // length of the present extended message, else 0
+    HeapBytes message_;         // what has arrived of a message that didn't come in one piece
 };

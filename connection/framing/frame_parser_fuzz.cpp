@@ -2,6 +2,7 @@
 #include "connection/framing/frame_parser.h"
 
 #include <cstdlib>
+#include <vector>
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "connection/framing/simple_protocol.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -60,7 +61,10 @@ int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_AD
     ByteReader input(data, size);
     while (const auto frame = parser_.next(input)) {
         if (!frame->control) {
-            AddMessage(frame->bytes.data(), frame->bytes.size());
+            if (uint8_t* block = parser_.give_away())
+                AddRequest(block, frame->bytes.size());
+            else
+                AddMessage(frame->bytes.data(), frame->bytes.size());
             continue;
         }
         HandleControlPacket(frame->bytes);
