@@ -107,8 +107,7 @@ int ConnADDPProtocol::Configure(XKVList* params) {
     return CONN_SUCCESS;
 }
 
-// ---- down
-// ---------------------------------------------------------------------------------------------------
+// ---- down ---------------------------------------------------------------------------------------
 
 int ConnADDPProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
     const int result = ConnPort::Connect(remote, flags);
@@ -168,8 +167,7 @@ int ConnADDPProtocol::XOn() {
     return CONN_SUCCESS;
 }
 
-// ---- up
-// -----------------------------------------------------------------------------------------------------
+// ---- up -----------------------------------------------------------------------------------------
 
 int ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     if (event == CONN_EVENT_CONNECTED || event == CONN_EVENT_SC_CONNECTED) begin();
@@ -225,8 +223,7 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
     }
 }
 
-// ---- the keep-alive
-// -------------------------------------------------------------------------------------------
+// ---- the keep-alive -----------------------------------------------------------------------------
 
 // A running timer is left alone when input comes: what was heard counts when it expires.
 void ConnADDPProtocol::restart(bool reconfigured, int period) {
@@ -267,8 +264,7 @@ void ConnADDPProtocol::timer_expired() {
     send('P', ++poll_);
 }
 
-// ---- traces
-// -------------------------------------------------------------------------------------------------
+// ---- traces -------------------------------------------------------------------------------------
 
 void ConnADDPProtocol::trace(const uint8_t* packet, char direction) const {
     const char letter[] = {command_of(packet), 0};

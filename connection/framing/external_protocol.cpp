@@ -11,8 +11,7 @@ struct connection* ConnExternalProtocol::record() const {
     return &ConnPort::connection().record;
 }
 
-// ---- the life of the application's operations
-// -----------------------------------------------------------------
+// ---- the life of the application's operations ---------------------------------------------------
 
 int ConnExternalProtocol::Init() {
     if (initialized_ || !table_.proto_init) return CONN_SUCCESS;
@@ -59,8 +58,7 @@ int ConnExternalProtocol::Configure(xkv_list_tag* params) {
     return CONN_SUCCESS;
 }
 
-// ---- packets
-// --------------------------------------------------------------------------------------------------
+// ---- packets ------------------------------------------------------------------------------------
 
 int ConnExternalProtocol::refuse() {
     RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);

@@ -110,8 +110,7 @@ int conn_is_default_protocol(const char* name) {
     return !name || !*name || !strcmp(name, "simple") || !strcmp(name, "addp");
 }
 
-// ---- the defaults
-// -------------------------------------------------------------------------------------------
+// ---- the defaults -------------------------------------------------------------------------------
 
 void conn_set_default_protocol(protocol* table) {
     _conn_set_default_protocol(table);
@@ -167,8 +166,7 @@ int addp_xconfig(...) {
     return -1;
 }
 
-// ---- on an open connection
-// ----------------------------------------------------------------------------------
+// ---- on an open connection ----------------------------------------------------------------------
 
 int conn_set_protocol(int fd, protocol* table) {
     if (!table) table = &conn_simple_protocol;

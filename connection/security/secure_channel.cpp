@@ -18,8 +18,7 @@ int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t 
     return static_cast<ConnSecureChannel&>(channel).HandleUpgrade(flags != 0, data, size);
 }
 
-// ---- settings
-// -----------------------------------------------------------------------------------------------
+// ---- settings -----------------------------------------------------------------------------------
 
 SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
     const auto option = [&](const char* key) { return conn_cfg_get_transport_option(properties, key, ""); };
@@ -59,8 +58,7 @@ CONN_SC_CONFIG SecuritySettings::for_module(ISChannel* parent) const {
     return config;
 }
 
-// ---- how a handshake begins
-// -----------------------------------------------------------------------------------
+// ---- how a handshake begins ---------------------------------------------------------------------
 
 int ConnSecureChannel::Init() {
     if (channel_) return CONN_SUCCESS;
@@ -160,8 +158,7 @@ std::unique_ptr<ConnPort> ConnSecureChannel::Clone() const {
     return copy;
 }
 
-// ---- what the module reports
-// ----------------------------------------------------------------------------------
+// ---- what the module reports --------------------------------------------------------------------
 
 int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
     const bool as_server = handshake() == Handshake::as_server;
@@ -201,8 +198,7 @@ void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) co
                     subject(info.lCertInfo));
 }
 
-// ---- bytes
-// ----------------------------------------------------------------------------------------------------
+// ---- bytes --------------------------------------------------------------------------------------
 
 int ConnSecureChannel::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     if (handshake() != Handshake::done) return CONN_ERROR_STATE;

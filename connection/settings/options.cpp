@@ -16,8 +16,7 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
 
-// ---- the settings with their defaults
-// -----------------------------------------------------------------------
+// ---- the settings with their defaults -----------------------------------------------------------
 
 std::atomic<unsigned> conn_trace_flags{CONN_TRACE_ERROR};
 std::atomic<int> conn_debug_open{0}, conn_debug_select{0}, conn_debug_timers{0}, conn_debug_write{0},
@@ -39,8 +38,7 @@ std::atomic<int> reuse_address{1}, max_files{32768}, ipv6{0}, send_timeout{60}, 
 constexpr unsigned all_traces =
     CONN_TRACE_PORTS | 0x800000 | CONN_TRACE_ERROR | CONN_TRACE_CALL | CONN_TRACE_DEBUG;
 
-// ---- how they are changed
-// -----------------------------------------------------------------------------------
+// ---- how they are changed -----------------------------------------------------------------------
 
 struct Setting {
     const char* listed = nullptr;    // its name in the listing of conn_print_options; null: not there
@@ -58,7 +56,7 @@ struct Setting {
 void use_memory_pools(const char* text) {
     const int flag = atoi(text);
     comlib_printf(0, "common: option enable-memory-poll is set to the value '%d'\n", flag);
-    tmemory_pool_enable(flag);
+    if (flag || *text == '0') tmemory_pool_enable(flag);
 }
 
 void use_name_server(const char* text) {
@@ -244,8 +242,7 @@ std::vector<conn_configure_proc> monitors;
 
 }  // namespace
 
-// ---- where settings come from
-// -------------------------------------------------------------------------------
+// ---- where settings come from -------------------------------------------------------------------
 
 const char* conn_getenv(int argc, char** argv, const char* name, const char* option) {
     if (option)
@@ -385,8 +382,7 @@ int conn_adjust_rlimit() {
     return 0;
 }
 
-// ---- reading them
-// -------------------------------------------------------------------------------------------
+// ---- reading them -------------------------------------------------------------------------------
 
 int conn_get_reuse_addr() {
     return reuse_address;
@@ -419,8 +415,7 @@ int conn_get_capabilites() {
     return 1;
 }  // connections can be upgraded to TLS
 
-// ---- tracing
-// ------------------------------------------------------------------------------------------------
+// ---- tracing ------------------------------------------------------------------------------------
 
 void conn_update_trace_flags() {
     const struct {
@@ -466,8 +461,7 @@ void conn_print_options(const char* from) {
     list(settings);
 }
 
-// ---- the last failure of a thread
-// ---------------------------------------------------------------------------
+// ---- the last failure of a thread ---------------------------------------------------------------
 
 conn_thread_data& conn_get_thread_data() {
     thread_local conn_thread_data data = {};
