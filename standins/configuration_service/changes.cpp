@@ -77,12 +77,16 @@ unsigned long Service::change_object(Client& client, const cfg_message& request)
 void Service::publish(Change change, const Client* author) {
     change.number = ++last_change_;
     change.time = time(nullptr);
-    changes_.push_back(std::move(change));
-    if (changes_.size() > most_changes) changes_.pop_front();
+    int told = 0;
     for (const auto& [fd, client] : clients_)
         if (&client != author && client.session && !client.session->is_behind &&
-            client.session->subscriptions.count(changes_.back().type))
-            tell(client, changes_.back());
+            client.session->subscriptions.count(change.type))
+            told += tell(client, change);
+    constexpr const char* words[] = {"added", "changed", "deleted"};
+    printf("%s %lu %s, clients told: %d\n", find_record(Family::object, change.type)->name, change.dbid,
+           words[change.kind], told);
+    changes_.push_back(std::move(change));
+    if (changes_.size() > most_changes) changes_.pop_front();
 }
 
 bool Service::tell(const Client& client, const Change& change, int request, bool is_missed) const {

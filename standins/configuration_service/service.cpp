@@ -40,10 +40,6 @@ std::optional<Description> Service::read_file() const {
         wrong.push_back("no [application " + std::to_string(dbid_) + "], which is to be the service itself");
     for (const std::string& line : wrong) printf("%s: %s\n", file_.c_str(), line.c_str());
     if (!wrong.empty()) return {};
-
-    for (const ServedObject& object : description.objects)
-        printf("%s %lu %s\n", object.record().name, object.dbid,
-               field_text(object.record(), object.item.get(), 89).value_or("").c_str());
     return description;
 }
 
@@ -51,6 +47,9 @@ bool Service::start(conn_new_handler_t on_accepted, conn_exception_handler_t on_
     std::optional<Description> description = read_file();
     if (!description) return false;
     served_ = std::move(*description);
+    for (const ServedObject& object : served_.objects)
+        printf("%s %lu %s\n", object.record().name, object.dbid,
+               field_text(object.record(), object.item.get(), 89).value_or("").c_str());
     if (!getenv("VTRX_CFG_KEY")) aes_crypter = cfg_aes_crypter(served_.key.c_str());
     if (!aes_crypter.has_key()) printf("no key: passwords can't be read or sent encrypted\n");
     if (!listen(on_accepted, on_lost)) return false;

@@ -370,6 +370,7 @@ TEST(Service, TellsEachSubscriberOfAChangeOnce) {
 
     subscriber.ask("6|2i=2|10i=10");
     service.reload(replaced(example, "name=local", "nam=local"));
+    EXPECT_TRUE(service.says("line 11, [host 201] nam: no field \"nam\""));
     std::string file =
         replaced(example, "[application 103]\nname=brislet\ntype=53\n", "[host 202]\nname=other\n");
     service.reload(replaced(file, "version=1", "version=3"));
@@ -377,7 +378,7 @@ TEST(Service, TellsEachSubscriberOfAChangeOnce) {
     EXPECT_THAT(subscriber.hear(), tells_version("3", 0, 3));
     EXPECT_THAT(subscriber.hear(), AllOf(StartsWith("14|2i=0|10i=10|9s=CfgHost={DBID=202,name='other',"),
                                          EndsWith("|21i=4|26i=now")));
-    EXPECT_THAT(service.output(), HasSubstr("line 11, [host 201] nam: no field \"nam\""));
+    EXPECT_TRUE(service.says("CfgHost 202 added, clients told: 1"));
 
     // Nothing else was told.
     for (Peer* each : {&subscriber, &stranger}) EXPECT_EQ(each->ask("6|2i=3|10i=9"), "13|2i=3|10i=9");

@@ -51,6 +51,10 @@ public:
 
     int port() const { return port_; }  // 0: it didn't start
     std::string output() const { return read_whole_file(folder_ + "/output").value_or(""); }
+    bool says(const std::string& text) const {  // soon
+        for (int i = 0; i < 2000 && output().find(text) == std::string::npos; i++) usleep(5000);
+        return output().find(text) != std::string::npos;
+    }
     void reload(const std::string& file) {
         write(file);
         kill(process_, SIGHUP);
