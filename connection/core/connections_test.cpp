@@ -222,13 +222,16 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
 // The server waits a little, and does nothing meanwhile; then everybody gets in.
 TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     const int port = serve();
-    const auto first = Peer::connected(port), second = Peer::connected(port);
+    const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
     rlimit limit{}, tight{};
     getrlimit(RLIMIT_NOFILE, &limit);
     const int next = dup(0);
     close(next);
     tight = {static_cast<rlim_t>(next), limit.rlim_max};
     setrlimit(RLIMIT_NOFILE, &tight);
+    const sockaddr_in to = Peer::address(port);
+    for (const Peer& peer : peers)
+        EXPECT_EQ(::connect(peer.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
     int polls = 0;
     for (const int64_t end = g_clock64() + 300; g_clock64() < end; ++polls)
         ConnPoll(CONN_POLL_ALL, 50, nullptr);

@@ -20,9 +20,13 @@ void (*post_wait_hook)() = nullptr;
 conn_preselect_hook_t preselect_hook = nullptr;
 conn_postselect_hook_t postselect_hook = nullptr;
 
+// A failed call as its negative error number, before a hook or a trace makes another one.
+int or_error(int result) {
+    return result < 0 ? -errno : result;
+}
+
 // What a failed wait comes to: an interrupted one has found nothing.
-int failed_wait(const char* name) {
-    const int error = errno;
+int failed_wait(const char* name, int error) {
     if (error == EINTR) return CONN_SUCCESS;
     conn_debug_line("%s fails %d\n", name, error);
     return CONN_ERROR_SCAN;
@@ -78,12 +82,12 @@ public:
         {
             Unlocked gap(lock);
             AroundWait hooks;
-            count = epoll_wait(epoll_, events, most_events, timeout);
+            count = or_error(epoll_wait(epoll_, events, most_events, timeout));
             if (conn_debug_select)
                 conn_printf("._%s_EPoll( m_nEPollfd=%d, nResult=%d, args.timeout=%d ) \n",
                             trace_time().c_str(), epoll_, count, timeout);
         }
-        if (count < 0) return failed_wait("epoll");
+        if (count < 0) return failed_wait("epoll", -count);
         for (int i = 0; i < count; ++i) {
             const uint32_t seen = events[i].events;
             ready.push_back({{static_cast<int>(events[i].data.u64 & UINT32_MAX),
@@ -139,10 +143,10 @@ public:
             Unlocked gap(lock);
             AroundWait hooks;
             trace(waits, timeout);
-            count = poll(waits.data(), waits.size(), timeout);
+            count = or_error(poll(waits.data(), waits.size(), timeout));
             if (conn_debug_select) conn_printf("-%d->@%s\n", count, trace_time().c_str());
         }
-        if (count < 0) return failed_wait("Pool");
+        if (count < 0) return failed_wait("Pool", -count);
         for (size_t i = 0; i < waits.size() && count > 0; ++i) {
             const short seen = waits[i].revents;
             if (!seen) continue;
@@ -210,7 +214,7 @@ public:
                 conn_printf("._%s_Sel(%d,%s,%s,t/o=%d.%03d)\n", trace_time().c_str(), asked,
                             text(asked, readable).c_str(), text(asked, writable).c_str(), timeout / 1000,
                             timeout % 1000);
-            count = select(asked, &readable, &writable, nullptr, until);
+            count = or_error(select(asked, &readable, &writable, nullptr, until));
             if (conn_debug_select)
                 conn_printf("-%d->%s,%s @%s\n", count, text(asked, readable).c_str(),
                             text(asked, writable).c_str(), trace_time().c_str());
@@ -223,7 +227,7 @@ public:
                     ready.push_back({{fd, generations_[fd]}, BROKEN});
             return CONN_SUCCESS;
         }
-        if (count < 0) return failed_wait("select");
+        if (count < 0) return failed_wait("select", -count);
         for (int fd = 0; fd < size && count > 0; ++fd) {
             const int events =
                 (FD_ISSET(fd, &readable) ? READABLE : 0) | (FD_ISSET(fd, &writable) ? WRITABLE : 0);

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <climits>
 #include <cstring>
 
 #include "connection/core/engine.h"
@@ -20,6 +22,8 @@ constexpr int default_backlog = 5;
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
 }
+
+using Clock = std::chrono::steady_clock;
 
 class FDTCPPort final : public FDPort {
 public:
@@ -46,7 +50,8 @@ public:
 private:
     bool accept_one();
     void read(int events);
-    int connect_blocking(const CONN_ADDRINFO& remote, int timeout);
+    int connect_blocking(int timeout);
+    int wait_until_writable(Clock::time_point end);
     int send_blocking(const _CBUFFER* buffers, int count);
 
     OutputQueue output_;
@@ -82,19 +87,15 @@ int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
         if (traced(CONN_TRACE_OPEN)) conn_printf("connect(%d,%s)=%d\n", fd(), text, last_error_);
         return CONN_ERROR_CONNECT;
     }
-    if (!(flags & CONN_ASYNC)) return connect_blocking(remote, flags >> 10 & 0x1FFFFF);
+    if (!(flags & CONN_ASYNC)) return connect_blocking(flags >> 10 & 0x1FFFFF);
     if (traced(CONN_TRACE_OPEN)) conn_printf("connecting(%d,%s)\n", fd(), text);
     wait_for(READABLE | WRITABLE);
     return CONN_SUCCESS;
 }
 
-int FDTCPPort::connect_blocking(const CONN_ADDRINFO&, int timeout) {
-    int result;
-    {
-        const auto held = descriptor_;
-        Unlocked gap(lib().lock);
-        result = _ConnScanSocket(held->fd(), WRITABLE, timeout ? timeout : -1, nullptr);
-    }
+int FDTCPPort::connect_blocking(int timeout) {
+    const int result = wait_until_writable(timeout ? Clock::now() + std::chrono::milliseconds(timeout)
+                                                   : Clock::time_point::max());
     if (!in_use()) return CONN_ERROR_ABORTED;
     if (result == CONN_TIME_PASSED) return CONN_ERROR_TIMEOUT;
     last_error_ = conn_get_socket_error(fd());
@@ -104,6 +105,21 @@ int FDTCPPort::connect_blocking(const CONN_ADDRINFO&, int timeout) {
     address_pair(connection().address);
     wait_for(READABLE);
     return CONN_SUCCESS;
+}
+
+// Without the lock. 0, or 5 when the time has come.
+int FDTCPPort::wait_until_writable(Clock::time_point end) {
+    const auto held = descriptor_;
+    Unlocked gap(lib().lock);
+    for (;;) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        if (left <= 0) return CONN_TIME_PASSED;
+        const int most = static_cast<int>(std::min<int64_t>(left, INT_MAX));
+        // A signal ends the wait, too.
+        if (const int result = _ConnScanSocket(held->fd(), WRITABLE, most, nullptr);
+            result != CONN_TIME_PASSED)
+            return result;
+    }
 }
 
 // ---- accepting ----------------------------------------------------------------------------------
@@ -267,8 +283,7 @@ void FDTCPPort::write_output() {
 
 // Writes of several threads take turns, so that no message ends up inside another.
 int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
-    using std::chrono::steady_clock;
-    const auto end = steady_clock::now() + std::chrono::seconds(conn_get_max_timeout());
+    const auto end = Clock::now() + std::chrono::seconds(conn_get_max_timeout());
     while (writing_ && in_use() && lib().lock.wait_until(end)) {
     }
     if (!in_use() || write_error_) return CONN_ERROR_STATE;
@@ -286,11 +301,7 @@ int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
                 at += sent;
                 left -= static_cast<size_t>(sent);
             } else if (errno == EAGAIN) {
-                const auto time = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
-                Unlocked gap(lib().lock);
-                if (time.count() <= 0 || _ConnScanSocket(held->fd(), WRITABLE, static_cast<int>(time.count()),
-                                                         nullptr) >= CONN_ERROR_INIT)
-                    error = ETIMEDOUT;
+                if (wait_until_writable(end) != CONN_SUCCESS) error = ETIMEDOUT;
             } else if (errno != EINTR) {
                 error = errno;
             }
