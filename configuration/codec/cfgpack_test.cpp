@@ -124,6 +124,20 @@ TEST_F(Packing, WritesTheTextsThatPeersKnow) {
         "ACEs={ID={CSID=1,DBID=4,type=3},accessMask=20}]}");
 }
 
+// Readers go by position: a field too many or too few, and all behind it are misread. So what a released
+// protocol carries never changes. A new field comes with a new protocol and leaves this number as it is.
+TEST_F(Packing, CarriesWhatPeersOfReleasedProtocolsExpect) {
+    uint32_t fingerprint = 0;
+    for (const int protocol : {303, 304, 325, 354, 360, 361, 362, 363, 370, 371, 372, 373, 380})
+        for (const Record& record : records) {
+            const Item item = own(record, new_record(record));
+            const Type type{Kind::record, &record};
+            for (const char c : packed<cfg_old_packer>(type, item.get(), protocol))
+                fingerprint = fingerprint * 31 + c;
+        }
+    EXPECT_EQ(fingerprint, 2388773654u);
+}
+
 TEST_F(Packing, FollowsTheProtocolOfThePeer) {
     // Protocol 304 extended two objects so that an older reader still finds their end.
     const auto delta = make_empty<CfgDeltaDN>();

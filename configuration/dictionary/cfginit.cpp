@@ -1,4 +1,5 @@
-// What is built into the dictionary: rows of model/, and the classes as the record tables have them.
+// What is built into the dictionary: the rows of the .def files beside, and the classes as the record tables
+// have them.
 #include <initializer_list>
 #include <string>
 

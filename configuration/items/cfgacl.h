@@ -7,8 +7,8 @@
 #include "configuration/cfglib.h"
 
 struct cfg_acl_processor {
-    static std::size_t size(
-        std::size_t count);  // in bytes, of a block with room for `count` entries, at least one
+    // In bytes, of a block with room for `count` entries, at least one.
+    static std::size_t size(std::size_t count);
     static CfgACL* create(std::size_t count);  // with that room, and no entries
 
     // The target must have the room: a block doesn't know its own.
