@@ -12,6 +12,10 @@ using std::chrono::steady_clock;
 constexpr auto time_to_close = std::chrono::seconds(2);
 constexpr size_t most_unsent = 1 << 20;  // bytes; then the queue is the better place to wait
 constexpr int poll_time = 50;            // milliseconds
+
+// What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
+// and could bring on the next.
+thread_local bool sends_records = false;
 }  // namespace
 
 NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* hubs,
@@ -27,13 +31,14 @@ NetworkOutput::~NetworkOutput() {
 }
 
 void NetworkOutput::write(const TLogMessage& record) {
-    if (record.priority == LOG_MSG_DEBUG || record.category == log_category_local) return;
+    if (record.priority == LOG_MSG_DEBUG || record.category == log_category_local || sends_records) return;
     PackedRecord packed{0, nullptr, record.ID, record.appDBID};
     packed.pData = log_pack_on_heap(record, &packed.DataLength);
     if (packed.pData && queue_.put(packed) != 0) free(packed.pData);
 }
 
 void NetworkOutput::run() {
+    sends_records = true;
     ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
     {
         QVServerPair hub(hubs_.get(), nullptr, retry_time_);

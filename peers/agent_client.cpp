@@ -12,7 +12,7 @@
 #include "foundation/version.h"
 #include "peers/agent_message.h"
 #include "peers/peer_connection.h"
-#include "peers/startup.h"
+#include "peers/peer_report.h"
 #include "peers/thread_monitor.h"
 
 namespace {
@@ -51,6 +51,7 @@ private:
     int check_interval_ = 0;        // seconds
     CONN_HTIMER* retry_ = nullptr;  // runs while the agent is away
     SVKRunModeCallback callback_ = nullptr;
+    PeerReport report_{"control agent", "Stavik"};
 
     TAppRunMode run_mode_ = APP_RUNMODE_PRIMARY;
     TAppLiveStatus status_ = ODW_APP_STATUS_UNKNOWN;
@@ -166,7 +167,7 @@ int AgentLink::connect_now(CONN_EVENT* event) {
 }
 
 void AgentLink::lost(const char* reason) {
-    logprintfL("No link to the agent: %s; trying port %d in %d s\n", reason, port_, check_interval_);
+    report_.failed("localhost", port_, reason);
     close();
     connect_later();
 }
@@ -190,6 +191,7 @@ void AgentLink::connected() {
     message.add_binary_attrib(SVKATTR_DESCRIPTION, description_.data(),
                               static_cast<int>(description_.size()));
     send(message.get_buffer(), message.get_size());
+    report_.connected("localhost", port_);
 }
 
 void AgentLink::received(const void* data, size_t size) {

@@ -5,7 +5,7 @@
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
 #include "peers/peer_connection.h"
-#include "peers/startup.h"
+#include "peers/peer_report.h"
 
 namespace {
 
@@ -28,6 +28,9 @@ protected:
 private:
     void connected() final;
     void received(const void* data, size_t size) final;
+    void timed_out() final {
+        if (!is_registered()) lost("no answer");
+    }
 
     enum class Stage { Opening, Reached, Registered } stage_ = Stage::Opening;
 };
@@ -55,6 +58,7 @@ void HubConnection::connected() {
     const QVMessageOwner form(qvAllocMessage());
     form->msgType = QVMSG_REGISTER;
     send(form.get());
+    start_timer(connect_time);
 }
 
 // The first confirmation answers this client: before it, nobody else's messages come.
@@ -147,7 +151,10 @@ private:
     void tried(int result);  // below 0: no member is left to try, for now
     static int retry(CONN_EVENT* event);
 
-    CGClusterPolicy policy_;
+    // Passes over hubs that took this client a moment ago: they would take and drop it without end.
+    struct Policy final : CGClusterPolicy {
+        CGClusterServer* next_server(const CGCluster& cluster) override;
+    } policy_;
     TQVBaseConsumer* consumer_;  // not owned
     int retry_time_;
     CONN_HTIMER* retry_ = nullptr;  // runs while no member is reachable
@@ -156,7 +163,9 @@ private:
 class QVServerPair::Cluster::Member final : public CGClusterServer, public HubConnection {
 public:
     Member(const TGClusterServerDef& def, const char* name, Cluster& cluster)
-        : CGClusterServer(def), name_(name), cluster_(cluster) {}
+        : CGClusterServer(def), report_("hub", name), cluster_(cluster) {}
+
+    bool rests() const { return g_clock64() < next_try_; }
 
     int connect(TGConnectionMode) override {
         set_conn_state(GSTL_CONNSTATE_PENDING);
@@ -183,7 +192,8 @@ public:
 
 private:
     void registered() override {
-        logprintfL("Connected to hub '%s' at host '%s', port %d\n", name_.c_str(), get_host(), get_port());
+        next_try_ = g_clock64() + cluster_.retry_time_;
+        report_.connected(get_host(), get_port());
         cluster_.handle_connection_confirmation(get_socket());
     }
     void heard(_TQVMessage* form) override {
@@ -191,15 +201,21 @@ private:
     }
     void lost(const char* reason) override { cluster_.tried(failed(reason)); }
     int failed(const char* reason) {
-        logprintfL("%s hub '%s' at host '%s', port %d: %s\n",
-                   get_conn_state() == GSTL_CONNSTATE_CONNECTED ? "Lost" : "Cannot connect to", name_.c_str(),
-                   get_host(), get_port(), reason);
+        report_.failed(get_host(), get_port(), reason);
         return cluster_.handle_exception(get_socket());
     }
 
-    const std::string name_;
+    PeerReport report_;
     Cluster& cluster_;
+    int64_t next_try_ = 0;  // not before, by g_clock64()
 };
+
+CGClusterServer* QVServerPair::Cluster::Policy::next_server(const CGCluster& cluster) {
+    CGClusterServer* next;
+    while ((next = CGClusterPolicy::next_server(cluster)) && static_cast<Member*>(next)->rests())
+        next->use_attempt();
+    return next;
+}
 
 QVServerPair::Cluster::Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time)
     : CGCluster(&policy_, GSTL_TYPE_PRIMARY_BACKUP, 0), consumer_(consumer), retry_time_(retry_time) {

@@ -28,6 +28,7 @@ class HubClient : public testing::Test {
 protected:
     HubClient() {
         heard.clear();
+        logged_events.clear();
         comlib_set_print_func(nullptr, nullptr);
         ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
     }
@@ -144,6 +145,26 @@ TEST_F(HubPair, PassesOverAHubInBackupMode) {
     });
     QVServerPair pair(servers(backup.port(), primary.port()).get(), nullptr);
     EXPECT_TRUE(registers(pair, primary));
+}
+
+TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
+    StandInHub hub;
+    QVServerPair pair(servers(hub.port(), 1).get(), nullptr, 300);
+    ASSERT_TRUE(registers(pair, hub));
+    hub.drop();
+    EXPECT_FALSE(poll_until([&] { return hub.has_visitor(); }, 200));
+    EXPECT_TRUE(poll_until([&] { return hub.has_visitor(); }));
+    ASSERT_TRUE(registers(pair, hub));
+    hub.drop();
+    poll_until([&] { return !pair.is_registered(); });
+    EXPECT_EQ(logged_events, (std::vector{4503, 4504, 4502, 4503, 4504})) << "a refusal is told once";
+}
+
+TEST_F(HubPair, LeavesAHubThatDoesNotAnswer) {
+    StandInHub silent, backup;
+    QVServerPair pair(servers(silent.port(), backup.port()).get(), nullptr);
+    EXPECT_TRUE(poll_until([&] { return backup.has_visitor(); }, 8000));
+    EXPECT_TRUE(registers(pair, backup));
 }
 
 }  // namespace

@@ -51,6 +51,11 @@ size_t PeerConnection::unsent() const {
     return static_cast<size_t>(size);
 }
 
+void PeerConnection::start_timer(int milliseconds) {
+    CONN_HTIMER* timer;
+    ConnCreateConnectionTimer(handle_, milliseconds, 0, &timer);
+}
+
 bool PeerConnection::serve_while(const std::function<bool()>& pending, int milliseconds) {
     const std::weak_ptr<void> life = life_;
     CONN_HANDLE* const handle = handle_;
@@ -84,6 +89,9 @@ int PeerConnection::on_event(CONN_EVENT* event) {
         case CONN_EVENT_EXCEPTION:
             self->state_ = State::Lost;
             self->lost(reason_of(*event));
+            break;
+        case CONN_EVENT_TIMER:
+            self->timed_out();
             break;
         default:
             break;

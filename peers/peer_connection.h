@@ -34,10 +34,13 @@ public:
     bool serve_while(const std::function<bool()>& pending, int milliseconds);
 
 protected:
+    void start_timer(int milliseconds);  // timed_out() follows, unless the connection is closed before
+
     // The object may be destroyed in any of these. A lost connection keeps its handle until it is closed.
     virtual void connected() = 0;
     virtual void received(const void* data, size_t size) = 0;
     virtual void lost(const char* reason) = 0;
+    virtual void timed_out() {}
 
 private:
     enum class State { Closed, Connecting, Connected, Lost };

@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <vector>
 
+#include "peers/testing.h"
+
 namespace {
 int versions_printed;
 }
@@ -25,7 +27,8 @@ extern "C" int logprintfL(const char* format, ...) {
     va_end(args);
     return written;
 }
-extern "C" int logMessageL(int, ...) {
+extern "C" int logMessageL(int id, ...) {
+    logged_events.push_back(id);
     return 0;
 }
 

@@ -2,12 +2,14 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "connection/connlib.h"
 
@@ -23,6 +25,8 @@ inline std::string bytes(const std::string& digits) {
     }
     return out;
 }
+
+inline std::vector<int> logged_events;  // their ids
 
 inline bool poll_until(const std::function<bool()>& done, int milliseconds = 5000) {
     for (const int64_t end = g_clock64() + milliseconds; !done();)
@@ -60,6 +64,10 @@ public:
         client_ = ::accept(listener_, nullptr, nullptr);
         const timeval patience{5, 0};
         setsockopt(client_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    }
+    bool has_visitor() const {  // whom accept() would let in at once
+        pollfd door{listener_, POLLIN, 0};
+        return poll(&door, 1, 0) > 0;
     }
     void drop() {
         if (client_ >= 0) close(client_);

@@ -5,14 +5,13 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <set>
 #include <sstream>
 #include <string>
 
 #include "connection/connlib.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
+#include "logging/catalogue.h"
 #include "logging/log_lines.h"
 #include "peers/hub_client.h"
 #include "peers/startup.h"
@@ -137,16 +136,14 @@ int run(const KVListOwner& hubs, const std::string& command, const std::string& 
 
 }  // namespace
 
-// How the connection goes. While no hub answers, each reason is told once.
-extern "C" int logprintfL(const char* format, ...) {
-    static std::set<std::string> told;
+// How the connection goes.
+extern "C" int logMessageL(int id, ...) {
     char line[1000];
     va_list args;
-    va_start(args, format);
-    const int length = vsnprintf(line, sizeof line, format, args);
+    va_start(args, id);
+    const int length = vsnprintf(line, sizeof line, LogCatalogue::built_in().find(id)->format.c_str(), args);
     va_end(args);
-    if (std::strncmp(line, "Connected", 9) == 0) told.clear();
-    if (told.insert(line).second) std::fputs(line, stderr);
+    std::fprintf(stderr, "%s\n", line);
     return length;
 }
 
