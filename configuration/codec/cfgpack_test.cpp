@@ -128,14 +128,14 @@ TEST_F(Packing, WritesTheTextsThatPeersKnow) {
 // protocol carries never changes. A new field comes with a new protocol and leaves this number as it is.
 TEST_F(Packing, CarriesWhatPeersOfReleasedProtocolsExpect) {
     uint32_t fingerprint = 0;
-    for (const int protocol : {303, 304, 325, 354, 360, 361, 362, 363, 370, 371, 372, 373, 380})
+    for (int protocol = 300; protocol <= 380; protocol++)
         for (const Record& record : records) {
             const Item item = own(record, new_record(record));
             const Type type{Kind::record, &record};
             for (const char c : packed<cfg_old_packer>(type, item.get(), protocol))
                 fingerprint = fingerprint * 31 + c;
         }
-    EXPECT_EQ(fingerprint, 2388773654u);
+    EXPECT_EQ(fingerprint, 335208836u);
 }
 
 TEST_F(Packing, FollowsTheProtocolOfThePeer) {
