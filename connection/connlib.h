@@ -1,8 +1,8 @@
 // The connection library: event-driven connections, servers and timers.
 //
-// A thread starts an instance with ConnStartupEx, opens connections with a callback each, and calls ConnPoll
-// in a loop; everything that happens reaches the callbacks from there. Nothing here throws or blocks, but for
-// the calls that say so.
+// A thread starts an instance with ConnStartupEx, opens connections with a callback
+// each, and calls ConnPoll in a loop; everything that happens reaches the callbacks
+// from there. Nothing here throws or blocks, but for the calls that say so.
 //
 //     ConnStartup(0, 0, nullptr);
 //     CONN_CREATE info{};
@@ -56,10 +56,10 @@ using CONN_INSTANCE = _CONN_INSTANCE;
 
 // ---- events -------------------------------------------------------------------------------------
 
-// In the order in which a connection lives: 0 always comes first, inside the call that creates the
-// connection, before that call returns the handle; a server's new connections come with 0 and 1, each on a
-// handle of its own. A failed connection (8) stays until the application closes it. After ConnClose(handle,
-// 0) nothing more comes.
+// In the order in which a connection lives: 0 always comes first, inside the call that
+// creates the connection, before that call returns the handle; a server's new
+// connections come with 0 and 1, each on a handle of its own. A failed connection (8)
+// stays until the application closes it. After ConnClose(handle, 0) nothing more comes.
 enum : int {
     CONN_EVENT_OPENED = 0,
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
@@ -69,10 +69,10 @@ enum : int {
     CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
     CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
-    CONN_EVENT_SEND_DONE = 9,      // data: the context of a finished send, size: its result
+    CONN_EVENT_SEND_DONE = 9,      // not raised: a write copies its bytes
     CONN_EVENT_CLOSED = 10,        // a close that waited for its output, or followed a failure, is complete
     CONN_EVENT_TIMER = 12,         // id: the timer's handle
-    CONN_EVENT_TIME_CHANGED = 13,  // of the instance; timeStamp: by how many milliseconds the clock jumped
+    CONN_EVENT_TIME_CHANGED = 13,  // not raised: timers don't follow the wall clock
     CONN_EVENT_SEND_TIMEOUT = 16,  // the oldest output has waited for longer than the send time-out
     CONN_EVENT_SECURITY_UPGRADED = 17,
     CONN_EVENT_WRITABLE = 18,  // a wrapped descriptor can be written
@@ -83,7 +83,7 @@ enum : int {
     CONN_EVENT_SC_ACCEPTED = 102,
     CONN_EVENT_SC_CONNECTED = 103,
 
-    CONN_EVENT_APP_DELAYED = 104,  // of the instance; timeStamp: for how many milliseconds nobody polled
+    CONN_EVENT_APP_DELAYED = 104,  // not raised
 };
 
 // What a callback receives, valid during the call only. Fields that an event doesn't use are zero.
@@ -112,8 +112,7 @@ struct PORT_ERROR_INFO {
 
 // ---- creation -----------------------------------------------------------------------------------
 
-// Says how to start the library, or how to make a connection, a server or a timer. Clear it before filling
-// it.
+// How to start the library, or to make a connection, a server or a timer. Clear it before filling it.
 struct _CONN_CREATE {
     const char* name;        // of a timer in traces, of a file, of a server in its hello reply
     int flags;               // threading mode | CONN_ASYNC and connect time-out | CONN_TIMER_...
@@ -139,8 +138,7 @@ enum ConnStartMode : int {
     CONN_SINGLE_THREADED = 0,  // one thread uses the instance, and no lock costs it anything
     CONN_MULTI_THREADED = 1,   // any thread that joins it may use it
     CONN_JOIN = 2,             // the calling thread joins the multi-threaded instance in init_ex
-    CONN_NETWORK_THREAD =
-        4,  // a thread of the library does the network's work; callbacks stay on the poller's
+    CONN_NETWORK_THREAD = 4,   // a thread of the library does the network's work, and none of the callbacks
 };
 
 enum ConnProvider : int {
@@ -164,7 +162,7 @@ extern "C" {
 
 // ---- start and end ------------------------------------------------------------------------------
 
-// Starts an instance for the calling thread; `info` and `proc` (events 13 and 104) may be null.
+// Starts an instance for the calling thread. `info` may be null, and `proc` hears nothing at present.
 int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_INSTANCE** result);
 int ConnStartup(int provider, int mode, CONN_INSTANCE* base);
 int ConnCleanup(const void* reserved);     // closes all connections; a joined thread closes those of all
@@ -192,15 +190,14 @@ int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const C
 // of the others from getting it; the result is the first refusal, or 0.
 int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsigned long size);
 
-// Flags 0: at once, dropping unsent output. Others: once the output has left (result 2), 2 also stops
-// reading.
+// Flags 0: at once, dropping unsent output. Others: once the output has left (2), 2 also stops reading.
 int ConnClose(CONN_HANDLE* handle, int flags);
 int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
 
 int ConnIsValidConnection(CONN_HANDLE* handle);  // 0, or 1024
 int ConnGetAddress(CONN_HANDLE* handle, CONN_ADDRESS* local, CONN_ADDRESS* remote);
-int ConnSetupConnection(CONN_HANDLE* handle, unsigned long id,
-                        void* cookie);  // arg and cookie of later events
+// Changes arg and cookie of the connection's later events.
+int ConnSetupConnection(CONN_HANDLE* handle, unsigned long id, void* cookie);
 // When `id` is the connection's arg: its cookie, and nobody else touches the connection until it is released.
 int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie);
 int ConnReleaseConnection(CONN_HANDLE* handle);
@@ -228,8 +225,8 @@ int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);       //
 int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);                // to the connection's callback
 int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
 int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing
-int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr,
-                     int* oerr);  // event 8 as a line of text
+// Event 8 as a line of text, for which `msg` holds at least 400 bytes, and as its two numbers.
+int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr, int* oerr);
 
 int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);  // of the process; null lists: none
 
@@ -255,10 +252,11 @@ enum ConnPollMode : int {
 // Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);
-int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout,
-              int* nRequests);                                      // until this connection had an event
-int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests);  // with the select provider only
+// For this connection alone, until the application has heard of it.
 int ConnPollConnection(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);
+int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);  // the same
+// For these descriptors alone, with the select provider only.
+int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests);
 
 // ---- control commands ---------------------------------------------------------------------------
 
@@ -326,8 +324,8 @@ enum PORT_STATE : int {
 };
 
 struct CONNLIB_STATISTICS {
-    int64_t app_delayed;   // events 104
-    int64_t time_changed;  // events 13
+    int64_t app_delayed;  // 0, as time_changed
+    int64_t time_changed;
     int64_t timers_created;
     int64_t timers_deleted;
     int64_t invalid_timers;  // deletions of timers that were gone

@@ -1,10 +1,10 @@
 // Events on their way to the application.
 //
-// The callbacks of one connection never overlap and come in order, whatever threads there are. A thread whose
-// event meets another thread inside the connection's callback doesn't wait for it, which could end in two
-// threads waiting for each other: it leaves the event for the other to call next. With a network thread,
-// every event from there is left for the application's own polls. A connection that has left too much input
-// stops reading.
+// The callbacks of one connection never overlap and come in order, whatever threads there
+// are. A thread whose event meets another thread inside the connection's callback doesn't
+// wait for it, which could end in two threads waiting for each other: it leaves the event
+// for the other to call next. With a network thread, every event from there is left for
+// the application's own polls. A connection that has left too much input stops reading.
 #include <algorithm>
 #include <utility>
 

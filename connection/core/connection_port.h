@@ -1,6 +1,6 @@
-// The top of every connection's stack, and the one layer that talks to the application: it turns events into
-// callbacks, or into calls of the old-style handlers, answers the connection's control commands, and owns the
-// layers below it.
+// The top of every connection's stack, and the one layer that talks to the
+// application: it turns events into callbacks, or into calls of the old-style
+// handlers, answers the connection's control commands, and owns the layers below it.
 #pragma once
 
 #include <functional>

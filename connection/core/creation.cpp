@@ -1,5 +1,5 @@
-// How connections come to be: the stack that their creation record asks for, where they lead, and what their
-// properties say of it.
+// How connections come to be: the stack that their creation record
+// asks for, where they lead, and what their properties say of it.
 #include <arpa/inet.h>
 
 #include <cstdlib>
@@ -305,8 +305,8 @@ void address_found(int, void* user_data, int status, void* answer, time_t) {
 
 }  // namespace
 
-// The name in `out` is what the caller wrote: a certificate is checked against it, never against what DNS
-// says.
+// The name in `out` is what the caller wrote: a certificate
+// is checked against it, never against what DNS says.
 int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out) {
     ConnAddressGetHost(&remote, out.fqdn.name, sizeof out.fqdn.name);
     ConnAddressGetPort(&remote, &out.fqdn.port);

@@ -48,8 +48,8 @@ Visit ConnLib::find(DescriptorId id) {
 void ConnLib::add(std::shared_ptr<ConnectionPort> port) {
     const auto place = static_cast<size_t>(port->handle);
     if (place >= table_.size()) table_.resize(std::max(place + 1, table_.size() * 2));
-    // The application may have closed a wrapped descriptor without a word, and the system given its number
-    // again.
+    // The application may have closed a wrapped descriptor
+    // without a word, and the system given its number again.
     if (const Visit forgotten(table_[place].port); forgotten) {
         forgotten->silence();
         forgotten->transport().force_close();

@@ -1,5 +1,5 @@
-// An instance of the library: the table of its connections, the poll loop, its timers, and how events reach
-// the application.
+// An instance of the library: the table of its connections, the
+// poll loop, its timers, and how events reach the application.
 #pragma once
 
 #include <deque>
@@ -188,8 +188,8 @@ private:
     CONN_ADDRESS proxy_{};
 };
 
-// For the duration of a public call: holds the instance's lock, and the instance itself, should a callback
-// end it.
+// For the duration of a public call: holds the instance's
+// lock, and the instance itself, should a callback end it.
 class Entered {
 public:
     explicit Entered(ConnLib& lib);

@@ -1,7 +1,7 @@
-// The one lock of a library instance. It guards all that belongs to the instance: connections with their
-// layers, timers, the table of descriptors, the resolver's state. It is given up, all levels of it, around
-// each callback of the application and whatever else may block; whoever gave it up looks at the state again
-// when it is back.
+// The one lock of a library instance. It guards all that belongs to the instance:
+// connections with their layers, timers, the table of descriptors, the resolver's
+// state. It is given up, all levels of it, around each callback of the application and
+// whatever else may block; whoever gave it up looks at the state again when it is back.
 #pragma once
 
 #include <atomic>

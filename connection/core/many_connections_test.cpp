@@ -1,5 +1,5 @@
-// Ten thousand clients, from another process. While nobody says anything, they cost nothing; when they leave,
-// nothing of them stays.
+// Ten thousand clients, from another process. While nobody says
+// anything, they cost nothing; when they leave, nothing of them stays.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>

@@ -237,8 +237,8 @@ public:
     }
 
 private:
-    // Four descriptors a digit, the lowest in the highest bit; a last incomplete group only if it isn't
-    // empty.
+    // Four descriptors a digit, the lowest in the highest
+    // bit; a last incomplete group only if it isn't empty.
     static std::string text(int count, const fd_set& set) {
         std::string digits;
         for (int first = 0; first < count; first += 4) {

@@ -5,12 +5,10 @@
 //
 // What a layer may rely on:
 // - Everything runs under the instance's lock, constructors, destructors and expired timers included.
-// - A call upwards (HandleEvent, HandleInput, DispatchRequests, RaiseException) may reach the application,
-// and the
-//   lock is given up while the application runs; so may Send, whose data can cross the high-water mark.
-//   Afterwards the connection may be closed, or this layer replaced by another: ask in_use() before touching
-//   anything, and if it says no, return. The layer itself is kept until the last call that is inside the
-//   connection has left it.
+// - A call upwards (HandleEvent, HandleInput, DispatchRequests, RaiseException) may call the application.
+//   The lock is given up meanwhile. So may Send, whose data can cross the high-water mark. Afterwards the
+//   connection may be closed, or this layer replaced: ask in_use() before touching anything, and if it says
+//   no, return. The layer itself is kept until the last call has left the connection.
 // - Input comes to one thread at a time and in order.
 // - Nothing blocks. The blocking connect of a layer polls its own connection, see ConnectionPort::poll_until.
 #pragma once
@@ -41,8 +39,8 @@ public:
 
     // ---- down ----
     virtual int Listen(const CONN_ADDRESS& address, int backlog, int flags);
-    // CONN_ASYNC in `flags`: returns at once, and event 2 or 8 follows. Otherwise returns when connected or
-    // not.
+    // CONN_ASYNC in `flags`: returns at once, and event 2 or
+    // 8 follows. Otherwise returns when connected or not.
     virtual int Connect(const CONN_ADDRINFO& remote, int flags);
     // Sends all or nothing: 0, 1015 when not connected. The bytes are copied.
     virtual int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to);
@@ -53,12 +51,12 @@ public:
     virtual int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address);
     virtual int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from);
 
-    // The same layer for a connection that the present one, a server, has accepted: configured, without a
-    // past.
+    // The same layer for a connection that the present one,
+    // a server, has accepted: configured, without a past.
     virtual std::unique_ptr<ConnPort> Clone() const = 0;
 
-    // Reports a failure as event 8: a result code, an error number, the address concerned. A second one is
-    // ignored.
+    // Reports a failure as event 8: a result code, an error
+    // number, the address concerned. A second one is ignored.
     int RaiseException(int result, int error, const CONN_ADDRESS* address);
 
     bool in_use() const;  // part of a connection that isn't closed

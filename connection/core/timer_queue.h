@@ -24,9 +24,9 @@ public:
                bool internal = false);
     int remove(CONN_HTIMER* handle);  // 0 or 1019
 
-    // The earliest timer that was due at `now`, unless it was armed after armed() gave this number. A
-    // periodic one is armed again, the handle of any other is stale from here on: both before anybody runs
-    // it.
+    // The earliest timer that was due at `now`, unless it was armed after
+    // armed() gave this number. A periodic one is armed again, the handle
+    // of any other is stale from here on: both before anybody runs it.
     std::optional<Expired> take(int64_t now, uint64_t armed_before);
     uint64_t armed() const { return armed_; }
     std::optional<int64_t> next_due() const;  // on g_clock64

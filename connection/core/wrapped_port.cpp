@@ -1,5 +1,5 @@
-// The transport around a descriptor of the application, which reads and writes it itself: the library only
-// tells when it can.
+// The transport around a descriptor of the application, which
+// reads and writes it itself: the library only tells when it can.
 #include <cerrno>
 
 #include "connection/core/engine.h"
