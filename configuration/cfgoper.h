@@ -51,6 +51,11 @@ int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error);
 constexpr int CFGConnectionRestored = 512;
 int ConfGetConnectionFlag(int handle, int flag);  // other than 0: it has the flag
 
+// Asked ten times a second while a call waits for Kestrin: when it says no, the call fails. For programs that
+// are to end although Kestrin is silent.
+using CfgPatienceFunction = bool (*)();
+void ConfSetPatienceFunction(CfgPatienceFunction function);
+
 int ConfCloseServer(int handle);
 int ConfCleanup();  // closes all, and ends the client
 

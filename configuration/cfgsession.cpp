@@ -171,7 +171,6 @@ unsigned long CfgSession::register_client(XKVList* parameters, const CfgSession*
 
 unsigned long CfgSession::replay_missed_changes(const CfgSession& lost) {
     last_event_ = lost.last_event_;
-    known_ = lost.known_;
     cfg_message request(MSGCFG_GETHISTORYLOG);
     request.set_int(IATRCFG_UNSOLEVENTNUM, last_event_);
     request.set_int(IATRCFG_SESSIONNUMBER, number_);
@@ -180,6 +179,7 @@ unsigned long CfgSession::replay_missed_changes(const CfgSession& lost) {
     if (is_error(answer.error, CFGHistoryLogExpired)) return CFGNoError;
     if (answer.error) return answer.error;
     is_restored = true;
+    known_ = lost.known_;
     notify(cfg_message(MSGCFG_ENDHISTORYLOG));
     return CFGNoError;
 }
@@ -261,8 +261,9 @@ CfgAnswer CfgSession::ask(cfg_message request) {
     if (!waits_for_) return {CFGConnWriteError, {}};
     heard_ = Clock::now();
     const std::chrono::milliseconds limit(settings().get_request_timeout());
+    bool (*const has_patience)() = CfgClient::instance().has_patience;
     while (posted_.contains(waits_for_)) {
-        if (limit.count() && Clock::now() - heard_ >= limit) {
+        if ((limit.count() && Clock::now() - heard_ >= limit) || (has_patience && !has_patience())) {
             cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);
             posted_.erase(waits_for_);  // a late answer finds nobody
             break;
