@@ -60,5 +60,5 @@ int CGQVClientProxy::confirm_connection() {
     confirmation.sender = this;
     confirmation.packed = packed;
     if (confirmation.read() != CGQVMessageInt::Content::Fine) return -1;
-    return dispatcher_.dispatch_message(confirmation, false);
+    return dispatcher_.dispatch_message(confirmation, true);
 }

@@ -23,10 +23,9 @@ CGQVLogSystem& events() {
 }
 
 template <class Owner>
-Owner read_first(int handle, int type, const TKVList* filter) {
+Owner read_first(int handle, int type, const TKVList* filter, unsigned long* error = nullptr) {
     LIST* found = ListCreate();
-    unsigned long error = 0;
-    ConfGetObjectInfo(handle, type, const_cast<TKVList*>(filter), &error, found);
+    ConfGetObjectInfo(handle, type, const_cast<TKVList*>(filter), error, found);
     Owner first;
     if (found->pNodeHead) {
         first.reset(static_cast<typename Owner::pointer>(found->pNodeHead->pObject));
@@ -42,6 +41,14 @@ Owner read_by_dbid(int handle, int type, unsigned long dbid) {
     const KVListOwner filter(TKVListCreate());
     TKVListAddInt(filter.get(), "dbid", static_cast<int>(dbid));
     return handle && dbid ? read_first<Owner>(handle, type, filter.get()) : nullptr;
+}
+
+// From our object to the same one as it is now. Of a copy, as comparing sorts lists whose order counts.
+template <class Delta, class Owner>
+Delta difference(int type, const Owner& ours, const Owner& now) {
+    void* delta = nullptr;
+    ConfDiffObject(type, copy_of(ours.get()).get(), now.get(), &delta);
+    return Delta(static_cast<typename Delta::pointer>(delta));
 }
 
 const char* text(const char* string) {
@@ -68,15 +75,6 @@ ApplicationOwner read_application(int handle, unsigned long dbid) {
 }
 HostOwner read_host(int handle, unsigned long dbid) {
     return read_by_dbid<HostOwner>(handle, CFGHost, dbid);
-}
-
-CGCfgConnection::SynchronousCalls::SynchronousCalls(CGCfgConnection& connection)
-    : connection_(connection), before_(std::exchange(connection.synchronous_, true)) {
-    if (!before_) ConfSetCallMode(connection_.GetHandle(), CFGSync);
-}
-CGCfgConnection::SynchronousCalls::~SynchronousCalls() {
-    connection_.synchronous_ = before_;
-    if (!before_) ConfSetCallMode(connection_.GetHandle(), CFGAsync);
 }
 
 CGCfgConnection::CGCfgConnection()
@@ -143,10 +141,15 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
     const KVListOwner filter(TKVListCreate());
     TKVListAddString(filter.get(), "name", info_.appName.c_str());
     TKVListAddInt(filter.get(), "app_type", info_.type);
-    application_ = read_first<ApplicationOwner>(GetHandle(), CFGApplication, filter.get());
-    if (!application_) {
-        events().message(10054, info_.appName.c_str(), info_.type);
-    } else {
+    unsigned long error = 0;
+    application_ = read_first<ApplicationOwner>(GetHandle(), CFGApplication, filter.get(), &error);
+    if (!application_) events().message(10054, info_.appName.c_str(), info_.type);
+    if (error) {
+        trace_error("Cannot read the application", error);
+        cluster_->disconnect();
+        return error;
+    }
+    if (application_) {
         if (const ZuvIzaver* own = application_->serverInfo) host_ = GetCfgHost(own->hostDBID);
         if (!host_) _traceHigh("Application is not assigned to host. Used default falue %s\n", "Unknown");
         main_ = CGCfgApplication(application_.get(), host_.get());
@@ -198,29 +201,22 @@ void CGCfgConnection::OnConnect() {
     info_.host = server->get_host();
     info_.port = server->get_port();
 
-    const bool were_synchronous = std::exchange(synchronous_, true);  // as each new connection is
     subscribe(CFGApplication);
     subscribe(CFGHost);
     if (!restored && application_) take_missed_changes();
-    synchronous_ = were_synchronous;
-    if (!synchronous_) ConfSetCallMode(GetHandle(), CFGAsync);
 }
 
 // What changed while nobody told us: the objects as they are now, compared with ours.
 void CGCfgConnection::take_missed_changes() {
-    void* delta = nullptr;
     const ApplicationOwner application = GetCfgApplication(application_->DBID);
-    if (application && ConfDiffObject(CFGApplication, application_.get(), application.get(), &delta) > 0 &&
-        delta) {
-        const ApplicationDelta owned(static_cast<CfgDeltaApplication*>(delta));
-        take_application_delta(owned.get());
-    }
-    delta = nullptr;
     const HostOwner host = host_ ? GetCfgHost(host_->DBID) : nullptr;
-    if (host && ConfDiffObject(CFGHost, host_.get(), host.get(), &delta) > 0 && delta) {
-        const HostDelta owned(static_cast<CfgDeltaHost*>(delta));
-        take_host_delta(owned.get());
-    }
+    // What can't be read now is read when a connection starts a new session the next time.
+    if (!application || (host_ && !host)) CGCfgClusterServer::forget_session();
+    if (application)
+        if (const auto delta = difference<ApplicationDelta>(CFGApplication, application_, application))
+            take_application_delta(delta.get());
+    if (host)
+        if (const auto delta = difference<HostDelta>(CFGHost, host_, host)) take_host_delta(delta.get());
 }
 
 // At once, after the server's own time-out, and then every ten seconds, until it works.
@@ -272,7 +268,6 @@ void CGCfgConnection::take_host_assignment(unsigned long dbid) {
                 text(host_->name), static_cast<int>(host_->DBID), static_cast<int>(dbid));
         return;
     }
-    const SynchronousCalls calls(*this);
     host_ = GetCfgHost(dbid);
     if (!host_) {
         _traceHigh("Request of host with dbid=%d is failed\n", static_cast<int>(dbid));

@@ -10,8 +10,7 @@
 #include "server/kestrin_cluster.h"
 #include "server/listener.h"
 
-// Objects as a connection reads them; nothing for one that isn't there. The connection must be in synchronous
-// mode.
+// Objects as a connection reads them; nothing for one that isn't there.
 ApplicationOwner read_application(int handle, unsigned long dbid);
 HostOwner read_host(int handle, unsigned long dbid);
 
@@ -35,21 +34,9 @@ public:
     ApplicationOwner GetCfgConnection(const CfgApplication* application, int type);
 
     void SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status);
-    void calls_are_asynchronous() { synchronous_ = false; }  // from now on, but for the reads above
-    int SVKChangeRunmode(int newmode);                       // 1 when the mode is one that the server has
+    int SVKChangeRunmode(int newmode);  // 1 when the mode is one that the server has
 
 protected:
-    // Objects can be read while one of these lives.
-    class SynchronousCalls {
-    public:
-        explicit SynchronousCalls(CGCfgConnection& connection);
-        ~SynchronousCalls();
-
-    private:
-        CGCfgConnection& connection_;
-        const bool before_;
-    };
-
     virtual void set_current_mode(TGWorkMode mode) = 0;
     virtual void application_changed() = 0;  // the own application
     virtual CGQVNetListener& listener() = 0;
@@ -81,5 +68,4 @@ private:
     CGCfgCluster* cluster_;  // the cluster manager's
     CGCfgApplication main_;
     KVListOwner log_cluster_;
-    bool synchronous_ = true;
 };

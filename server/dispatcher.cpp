@@ -28,7 +28,7 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
     const bool watched = log->wants(LOG_MSG_DEBUG);  // most of the time nobody watches each message
     const int sender = message.sender ? message.sender->get_handle() : 0;
     message.id = ++last_id_;
-    if (watched) log_arrival(message, sender);
+    if (watched && !bDoNotStore) log_arrival(message, sender);
 
     recipients_.clear();
     if (message.type == QVMSG_REGISTERED && message.sender && message.sender->choose_for(message.id))

@@ -14,7 +14,8 @@ class CGQVMessageDispatcher {
 public:
     explicit CGQVMessageDispatcher(CGQVSubscriptionManager& subscriptions) : subscriptions_(subscriptions) {}
 
-    // Numbers the message and delivers it; 0. `bDoNotStore`: it stays out of the log database.
+    // Numbers the message and delivers it; 0. `bDoNotStore`: it is the server's own, which has not arrived
+    // and stays out of the log database.
     int dispatch_message(CGQVMessageInt& message, bool bDoNotStore);
 
 private:

@@ -62,6 +62,10 @@ std::string reason_of(unsigned long error) {
 
 }  // namespace
 
+void CGCfgClusterServer::forget_session() {
+    last_valid_socket = 0;
+}
+
 int CGCfgClusterServer::open(unsigned long& error) const {
     const XKVListOwner parameters(XKVListCreate());
     XKVListAddString(parameters.get(), "host", get_host());
@@ -77,7 +81,7 @@ int CGCfgClusterServer::open(unsigned long& error) const {
     return ConfOpenServerX(last_valid_socket, parameters.get(), &error);
 }
 
-int CGCfgClusterServer::connect(TGConnectionMode mode) {
+int CGCfgClusterServer::connect(TGConnectionMode) {
     if (get_conn_state() != GSTL_CONNSTATE_DISCONNECTED) return -1;
     events().message(4500, service_name, name_.c_str(), get_host(), get_port());
     error_ = never_tried;
@@ -86,7 +90,6 @@ int CGCfgClusterServer::connect(TGConnectionMode mode) {
     if (handle > 0) {
         error_ = 0;
         last_valid_socket = handle;
-        mode_ = mode;
         set_socket(handle);
         return cluster_->handle_connection_confirmation(handle);
     }
@@ -99,7 +102,6 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     const int handle = static_cast<int>(get_socket());
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
-    if (mode_ == GC_CONN_ASYNC) ConfSetCallMode(handle, CFGAsync);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
     events().message(4503, service_name, name_.c_str(), get_host(), get_port());
     events().message(4501, name_.c_str(), handle);

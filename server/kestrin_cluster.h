@@ -42,6 +42,8 @@ public:
     int handle_connection_confirmation() override;
     int handle_exception() override;
 
+    static void forget_session();  // the next connection starts one of its own
+
     unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
     void setServerName(const std::string& name) { name_ = name; }
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
@@ -53,7 +55,6 @@ private:
     CGCfgCluster* cluster_ = nullptr;
     std::string name_;
     unsigned long error_ = 0;
-    TGConnectionMode mode_ = GC_CONN_SYNC;
 };
 
 class CGCfgCluster : public CGCluster {

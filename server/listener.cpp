@@ -47,6 +47,7 @@ int CGQVNetListener::create(const CfgHost* host, const CfgApplication* applicati
     host_ = copy_of(host);
     application_ = copy_of(application);
     backlog_ = backlog;
+    changes_.take_all();  // they are in the copies
     return CGService::create();
 }
 

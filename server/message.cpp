@@ -29,9 +29,10 @@ bool is_binary(const gc_attr_t& attribute) {
 
 }  // namespace
 
-// Of attributes with the same id the last one counts. An absent number is 0, as is one of another type.
+// Of attributes with the same id the last one counts.
 bool CGQVMessageInt::take(const gc_attr_t& attribute) {
-    const int number = attribute.type == attr_int ? static_cast<int>(attribute.value.lval) : 0;
+    const int absent = attribute.id == QVATTR_KEY_FLAGS ? 0 : -1;
+    const int number = attribute.type == attr_int ? static_cast<int>(attribute.value.lval) : absent;
     const std::string_view text(attribute.size ? attribute.value.data : "", attribute.size);
     if (int CGQVMessageInt::*field = number_at(attribute.id)) {
         this->*field = number;

@@ -15,15 +15,16 @@ struct CGQVMessageInt {
     CGQVClientProxy* sender = nullptr;  // nothing for the server's own events
     std::string_view packed;
 
+    // A number that the message doesn't tell, or not as an integer, is -1. But then it has no keys.
     _G_UUID guid{};
-    int type = 0;
-    int priority = 0;
-    int origin = 0;
+    int type = -1;
+    int priority = -1;
+    int origin = -1;
     int key_flags = 0;  // TQVKeyFlag
-    int int_key = 0;
-    uint32_t ulong_key = 0;
+    int int_key = -1;
+    uint32_t ulong_key = -1;
     std::string_view text_key;
-    int subscribed_type = 0;
+    int subscribed_type = -1;
     std::string_view data;  // of a log record: the packed record
 
     enum class Content { Fine, Malformed, Unusable };  // unusable: an attribute has the wrong type

@@ -28,6 +28,7 @@ TEST(Message, IsReadInPlace) {
     EXPECT_EQ(message.text_key, "key");
     EXPECT_EQ(message.data, "data");
     EXPECT_EQ(message.key_flags, 0) << "absent";
+    EXPECT_EQ(message.int_key, -1) << "absent";
     EXPECT_GE(message.data.data(), message.packed.data());
 
     int readable = 0;

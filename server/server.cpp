@@ -68,6 +68,7 @@ int CGServerManager::run(const TGCfgConnectInfo& info) {
     std::signal(SIGINT, signal_handler);
     std::signal(SIGTERM, signal_handler);
     is_started_ = true;
+    ConfSetPatienceFunction([] { return instance()->is_started(); });
     handle_service_timer();
 
     const bool running = read_configuration(info) && start();
@@ -129,7 +130,6 @@ bool CGServerManager::start() {
     _traceHigh("Startup complete\n");
     SVKLayer_AppLiveStatusChanged(ODW_APP_STATUS_RUNNING);
     events().message(5060);
-    calls_are_asynchronous();
     return true;
 }
 
@@ -217,7 +217,6 @@ void CGServerManager::application_changed() {
     options_.log_queue_response = fresh.log_queue_response;
     log_storage().options_changed(application_.get());
 
-    const SynchronousCalls calls(*this);
     if (fresh.db_storage != options_.db_storage) {
         options_.db_storage = fresh.db_storage;
         _traceHigh("Option 'db_storage' was changed to '%s'\n", fresh.db_storage ? "on" : "off");

@@ -40,6 +40,7 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
             return 0;
         }
         case QVMSG_UNSUBSCRIBE:
+            log->message(23004, handle);  // asked for, and once more when it is done
             remove_client(client);
             return 0;
         default:

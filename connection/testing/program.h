@@ -31,6 +31,7 @@ public:
     ~Program() {
         close(input_);
         close(output_);
+        if (process_ <= 0) return;
         kill(process_, SIGKILL);
         waitpid(process_, nullptr, 0);
     }
@@ -47,6 +48,19 @@ public:
         return said_;
     }
     bool said(const std::string& text) { return said().find(text) != std::string::npos; }
+    void signal(int number) {
+        if (process_ > 0) kill(process_, number);
+    }
+    // Its exit code; -1 when it didn't end in time, or not by itself.
+    int exit_code(int milliseconds) {
+        int status = -1;
+        for (; process_ > 0 && waitpid(process_, &status, WNOHANG) == 0; milliseconds -= 5) {
+            if (milliseconds <= 0) return -1;
+            usleep(5000);
+        }
+        process_ = -1;
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
     bool ended() const { return ended_; }  // when it was last listened to
 
 private:

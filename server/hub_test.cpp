@@ -1,0 +1,389 @@
+// The hub as its users meet it: a process of its own, and clients that know only the bytes on the wire.
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "connection/testing/program.h"
+#include "foundation/files/whole_file.h"
+
+namespace {
+
+using std::string;
+using testing::HasSubstr;
+
+// ---- the wire -------------------------------------------------------------------------------------------
+
+string big_endian(int size, uint64_t value) {
+    string bytes;
+    while (size--) bytes += static_cast<char>(value >> 8 * size);
+    return bytes;
+}
+string number(uint32_t id, uint32_t value) {
+    return big_endian(4, id) + 'i' + big_endian(4, value);
+}
+string message(uint32_t type, const std::vector<string>& attributes = {}) {
+    string bytes = big_endian(1, attributes.size() + 1) + big_endian(4, type) + number(4, type);
+    for (const string& attribute : attributes) bytes += attribute;
+    return bytes;
+}
+
+const string extension = big_endian(4, 28) + "$PACKET EXTENSION V1.00$";
+
+string frame(const string& message) {
+    constexpr size_t packet = 16380;
+    if (message.size() <= packet) return big_endian(4, message.size()) + message;
+    string bytes = extension + big_endian(4, message.size());
+    for (size_t at = 0; at < message.size(); at += packet) {
+        const string part = message.substr(at, packet);
+        bytes += big_endian(4, part.size()) + part;
+    }
+    return bytes;
+}
+
+sockaddr_in local(int port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
+
+class Client {
+public:
+    explicit Client(int port) {
+        const timeval patience{20, 0};
+        const int on = 1;
+        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+        setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        const sockaddr_in address = local(port);
+        is_connected_ = connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    }
+    ~Client() { close(socket_); }
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+
+    bool is_connected() const { return is_connected_; }
+
+    bool write(const string& bytes) {
+        for (size_t at = 0; at < bytes.size();) {
+            const ssize_t sent = ::send(socket_, bytes.data() + at, bytes.size() - at, MSG_NOSIGNAL);
+            if (sent <= 0) return false;
+            at += static_cast<size_t>(sent);
+        }
+        return true;
+    }
+    bool send(const string& message) { return write(frame(message)); }
+
+    string read() {  // the next message; empty at the end of the connection
+        const string packet = read_packet();
+        if (packet.size() != 28 || extension.substr(4) != packet.substr(0, 24)) return packet;
+        const size_t size = length(packet.substr(24));
+        string whole;
+        while (whole.size() < size) {
+            const string part = read_packet();
+            if (part.empty()) return {};
+            whole += part;
+        }
+        return whole;
+    }
+    std::vector<string> read_until(const string& last) {
+        std::vector<string> messages;
+        for (string next = read(); !next.empty() && next != last; next = read()) messages.push_back(next);
+        return messages;
+    }
+    // Registers. The hub has dealt with all that was sent before when this, the answer, is there.
+    string confirm() {
+        send(message(101));
+        string answer = read();
+        while (!answer.empty() && answer.substr(1, 4) != big_endian(4, 102)) answer = read();
+        return answer;
+    }
+
+private:
+    static size_t length(const string& bytes) {
+        size_t value = 0;
+        for (const char byte : bytes) value = value << 8 | static_cast<uint8_t>(byte);
+        return value;
+    }
+    string read_packet() {
+        const string head = take(4);
+        return head.empty() ? head : take(length(head));
+    }
+    string take(size_t size) {
+        while (received_.size() - taken_ < size) {
+            received_.erase(0, std::exchange(taken_, 0));
+            char bytes[65536];
+            const ssize_t count = recv(socket_, bytes, sizeof bytes, 0);
+            if (count <= 0) return {};
+            received_.append(bytes, static_cast<size_t>(count));
+        }
+        return received_.substr(std::exchange(taken_, taken_ + size), size);
+    }
+
+    int socket_ = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    bool is_connected_;
+    string received_;
+    size_t taken_ = 0;
+};
+
+// ---- the hub and its configuration service --------------------------------------------------------------
+
+int free_port() {
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = local(0);
+    socklen_t size = sizeof address;
+    bind(socket, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    close(socket);
+    return ntohs(address.sin_port);
+}
+
+bool wait_until(const std::function<bool()>& done) {
+    using namespace std::chrono;
+    for (const auto end = steady_clock::now() + 20s; !done(); std::this_thread::sleep_for(5ms))
+        if (steady_clock::now() > end) return false;
+    return true;
+}
+
+class HubTest : public testing::Test {
+protected:
+    HubTest() {
+        std::filesystem::create_directory(folder);
+        configure();
+        start_service();
+        hub.emplace(
+            program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+        EXPECT_TRUE(hub_says("Application started"));
+    }
+    ~HubTest() override {
+        if (hub) end_hub();
+        std::filesystem::remove_all(folder);
+    }
+
+    void end_hub() {
+        hub->signal(SIGTERM);
+        EXPECT_EQ(hub->exit_code(2000), 0) << "not within two seconds";
+        EXPECT_THAT(log(), HasSubstr("Normal termination"));
+        hub.reset();
+    }
+
+    string program(const string& command, const string& log) const {
+        return command + " >>" + folder + '/' + log + " 2>&1";
+    }
+    void start_service() {
+        const string arguments = folder + "/objects.conf 1 " + std::to_string(service_port);
+        service.emplace(program(SERVICE " " + arguments, "service.log"));
+        EXPECT_TRUE(wait_until([this] { return Client(service_port).is_connected(); }));
+    }
+    void configure(const string& more = "") {
+        const string text =
+            "[host 1]\nname=127.0.0.1\n[application 1]\nname=Kestrin\ntype=21\nisServer=2\n"
+            "serverInfo#hostDBID=1\nserverInfo#timeout=1000\nserverInfo#port=" +
+            std::to_string(service_port) +
+            "\n[application 2]\nname=Hub\ntype=42\nisServer=2\nserverInfo#hostDBID=1\n"
+            "portInfos#default#port=" +
+            std::to_string(port) + '\n' + more;
+        replace_file(folder + "/objects.conf", text);
+    }
+    string log() const { return read_whole_file(folder + "/hub.log").value_or(""); }
+    bool hub_says(const string& text) const {
+        return wait_until([&] { return log().find(text) != string::npos; }) ||
+               (ADD_FAILURE() << log(), false);
+    }
+
+    const string folder = testing::TempDir() + "hub" + std::to_string(getpid());
+    const int service_port = free_port(), port = free_port();
+    std::optional<Program> service, hub;
+};
+
+// ---- what users rely on ---------------------------------------------------------------------------------
+
+TEST_F(HubTest, EachSubscriberGetsExactlyWhatItAskedForInEachSendersOrder) {
+    struct Event {
+        uint32_t type, flags, int_key, ulong_key;
+    };
+    const auto keys = [](const Event& event) {
+        return std::vector{number(7, event.flags), number(8, event.int_key), number(9, event.ulong_key)};
+    };
+    const auto subscribe = [&](uint32_t how, const Event& to) {
+        std::vector<string> attributes = keys(to);
+        attributes.push_back(number(14, to.type));
+        return message(how, attributes);
+    };
+    const struct {
+        string subscription;
+        bool (*wants)(const Event&);
+    } cases[] = {
+        {subscribe(202, {500, 0, 0, 0}), [](auto& e) { return e.type == 500; }},
+        {subscribe(203, {500, 1, 1, 9}),
+         [](auto& e) { return e.type == 500 && e.flags & 1 && e.int_key == 1; }},
+        {subscribe(203, {500, 6, 9, 2}),  // with a text key, which takes no part
+         [](auto& e) { return e.type == 500 && e.flags & 2 && e.ulong_key == 2; }},
+        {subscribe(203, {500, 3, 1, 2}),
+         [](auto& e) { return e.type == 500 && e.flags == 3 && e.int_key == 1 && e.ulong_key == 2; }},
+        {subscribe(203, {500, 4, 1, 2}), [](auto&) { return false; }},
+        {subscribe(201, {}),
+         [](auto&) { return true; }},  // the last, so that it sees no other one's subscription
+    };
+    constexpr uint32_t end_type = 999;
+    const string end = message(end_type), wait_for_end = subscribe(202, {end_type, 0, 0, 0});
+
+    Client senders[2]{Client(port), Client(port)};
+    for (Client& sender : senders) {
+        const string confirmation = sender.confirm();
+        EXPECT_THAT(confirmation, HasSubstr(number(7, 1)));
+        EXPECT_THAT(confirmation, HasSubstr(number(8, 0x10000)));
+    }
+    std::vector<std::unique_ptr<Client>> subscribers;
+    for (const auto& each : cases) {
+        subscribers.push_back(std::make_unique<Client>(port));
+        subscribers.back()->send(wait_for_end);
+        subscribers.back()->send(each.subscription);
+        if (each.subscription.substr(1, 4) == big_endian(4, 201)) {
+            EXPECT_EQ(subscribers.back()->read(), each.subscription) << "its own messages, too";
+        }
+        subscribers.back()->confirm();
+    }
+
+    std::vector<std::pair<Event, string>> sent[2];
+    for (uint32_t i = 0; i < 300; i++)
+        for (uint32_t sender = 0; sender < 2; sender++) {
+            const Event event{500 + i / 7 % 2, i % 4, i / 4 % 3, i / 12 % 3};
+            std::vector<string> attributes = keys(event);
+            attributes.insert(attributes.begin(), number(6, 7000 + sender));
+            const string data(i % 100 == 50 ? 40000 : i, static_cast<char>(i));
+            attributes.push_back(big_endian(4, 15) + 'B' + big_endian(4, data.size()) + data);
+            sent[sender].emplace_back(event, message(event.type, attributes));
+            senders[sender].send(sent[sender].back().second);
+        }
+    for (Client& sender : senders) sender.confirm();
+    senders[0].send(end);
+
+    for (size_t i = 0; i < std::size(cases); i++) {
+        const std::vector<string> received = subscribers[i]->read_until(end);
+        for (uint32_t sender = 0; sender < 2; sender++) {
+            std::vector<string> expected, found;
+            for (const auto& [event, bytes] : sent[sender])
+                if (cases[i].wants(event)) expected.push_back(bytes);
+            for (const string& each : received)
+                if (each.size() > 23 && each.substr(14, 9) == number(6, 7000 + sender)) found.push_back(each);
+            EXPECT_TRUE(found == expected) << cases[i].subscription << " from sender " << sender << ": "
+                                           << found.size() << " in place of " << expected.size();
+        }
+    }
+}
+
+TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
+    Client subscriber(port), sender(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    const string event = message(500, {big_endian(4, 10) + 's' + big_endian(2, 4) + "text"});
+    const string attacks[] = {
+        "GET / HTTP/1.1\r\n\r\n",
+        extension + big_endian(4, 0xFFFFFFFF),
+        extension + big_endian(4, 0),
+        extension + big_endian(4, 100) + big_endian(4, 200) + string(200, 'x'),
+        big_endian(4, 1000) + "the rest never comes",
+        frame(event).substr(0, 20),
+        "p2I\xFF\xFF\xFFp2P",
+        string(1 << 20, '\0'),
+    };
+    for (const string& attack : attacks) {
+        Client(port).write(attack);
+        sender.send(event);
+        EXPECT_EQ(subscriber.read(), event);
+    }
+
+    // What is no message in a sound frame costs that message only.
+    for (const string& attack :
+         {string("x"), event.substr(0, event.size() - 1), event + "more",
+          message(500, {big_endian(4, 15) + 'B' + big_endian(4, 0x80000000)}), message(500, {number(10, 1)})})
+        sender.send(attack);
+    sender.send(event);
+    EXPECT_EQ(subscriber.read(), event);
+    EXPECT_FALSE(sender.confirm().empty());
+    EXPECT_TRUE(hub_says(" 12002 "));
+}
+
+TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
+    Client client(port);
+    client.send(message(202, {number(14, 500)}));
+    const int second = free_port(), third = free_port();
+    const auto second_port = [](int number) {
+        return "portInfos#second#port=" + std::to_string(number) + '\n';
+    };
+    const auto listens_on = [](int number) {
+        return wait_until([=] { return Client(number).is_connected(); });
+    };
+
+    configure(second_port(second) + "options#log#verbose=trace\n");
+    service->signal(SIGHUP);
+    EXPECT_TRUE(listens_on(second));
+    EXPECT_TRUE(hub_says(" 04520 ")) << "the arrival of a client, at this level only";
+
+    // While the service is away, as well.
+    service->signal(SIGTERM);
+    EXPECT_EQ(service->exit_code(2000), 0);
+    configure(second_port(third) + "options#log#verbose=trace\n");
+    start_service();
+    EXPECT_TRUE(listens_on(third));
+    EXPECT_FALSE(Client(second).is_connected());
+
+    Client(third).send(message(500));
+    EXPECT_EQ(client.read(), message(500)) << "those who are connected stay so";
+}
+
+TEST_F(HubTest, DropsASubscriberThatStopsReadingAndNobodyElse) {
+    Client stuck(port), healthy(port), sender(port);
+    for (Client* each : {&stuck, &healthy}) {
+        each->send(message(202, {number(14, 500)}));
+        each->confirm();
+    }
+    const string block(1 << 20, 'x');
+    for (uint32_t i = 0; i < 80; i++) {
+        const string event =
+            message(500, {number(8, i), big_endian(4, 15) + 'B' + big_endian(4, block.size()) + block});
+        ASSERT_TRUE(sender.send(event));
+        ASSERT_TRUE(healthy.read() == event) << i;
+    }
+    EXPECT_TRUE(hub_says("is dropped: it takes its messages too slowly"));
+}
+
+TEST_F(HubTest, EndsInOrderUnderLoad) {
+    Client subscriber(port);
+    subscriber.send(message(201));
+    subscriber.confirm();
+    std::thread reader([&] { subscriber.read_until(""); });
+    std::vector<std::thread> senders;
+    for (int i = 0; i < 3; i++)
+        senders.emplace_back([this] {
+            string block;
+            for (int count = 0; count < 500; count++) block += frame(message(500, {number(8, 1)}));
+            for (Client sender(port); sender.write(block);) {
+            }
+        });
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    end_hub();
+    for (std::thread& sender : senders) sender.join();
+    reader.join();
+}
+
+TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
+    end_hub();
+    service->signal(SIGSTOP);
+    hub.emplace(program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+    EXPECT_TRUE(wait_until([this] { return log().rfind("started") > log().rfind("Normal termination"); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+}
+
+}  // namespace
