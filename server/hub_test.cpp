@@ -345,16 +345,15 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
 
 TEST_F(HubTest, DropsASubscriberThatStopsReadingAndNobodyElse) {
     Client stuck(port), healthy(port), sender(port);
-    for (Client* each : {&stuck, &healthy}) {
-        each->send(message(202, {number(14, 500)}));
-        each->confirm();
-    }
-    const string block(1 << 20, 'x');
-    for (uint32_t i = 0; i < 80; i++) {
-        const string event =
-            message(500, {number(8, i), big_endian(4, 15) + 'B' + big_endian(4, block.size()) + block});
-        ASSERT_TRUE(sender.send(event));
-        ASSERT_TRUE(healthy.read() == event) << i;
+    stuck.send(message(201));
+    stuck.confirm();
+    healthy.send(message(202, {number(14, 500)}));
+    healthy.confirm();
+    const string block = big_endian(4, 15) + 'B' + big_endian(4, 16000) + string(16000, 'x');
+    for (uint32_t i = 0; i < 5000; i++) {
+        ASSERT_TRUE(sender.send(message(501, {block})));
+        ASSERT_TRUE(sender.send(message(500, {number(8, i)})));
+        ASSERT_EQ(healthy.read(), message(500, {number(8, i)}));
     }
     EXPECT_TRUE(hub_says("is dropped: it takes its messages too slowly"));
 }
