@@ -172,6 +172,9 @@ TEST_F(Packing, FollowsTheProtocolOfThePeer) {
                       HasSubstr("password)A39859BFF58E30EB1323A4BE1A71D952,\"Password)open,")));
     aes_crypter = cfg_aes_crypter(nullptr);
     EXPECT_EQ(packed<cfg_new_packer>(application, 365), "");
+    for (const Record& record : records)
+        for (const Field& field : record.fields)
+            EXPECT_EQ(field.is_secret, std::strcmp(field.name, "password") == 0) << record.name;
 }
 
 // A text or key arrives as it was, or isn't sent at all.

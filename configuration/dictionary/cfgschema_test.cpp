@@ -47,6 +47,7 @@ TEST_F(Dictionary, HasAllRows) {
         cfglib_table<cfglib_class>::Cursor cursor = nullptr;
         while (const cfglib_class* record = table->get(cursor)) {
             for (const cfglib_property& property : values_of(record->attrs)) {
+                if (property.min_version > 380) continue;  // later fields may come
                 ++properties;
                 keys += property.style == 1;
                 defaults += property.style == 2 && !property.default_value.IsEmpty();
