@@ -306,8 +306,6 @@ enum ConnCommand : int {
     CONNLIB_GET_STATISTICS = 3022,  // CONNLIB_STATISTICS, any handle
     CONNLIB_REBIND = 3023,
     CONNLIB_SET_TOS = 3024,  // int
-
-    CONN_SC_CONFIGURE = 5000,
 };
 
 enum PORT_STATE : int {
