@@ -20,6 +20,7 @@ namespace {
 
 constexpr size_t buffer_size = 64 * 1024;
 constexpr auto retry_interval = std::chrono::seconds(1);
+constexpr auto longest_wait = std::chrono::seconds(1);  // of lines in the buffer
 
 struct CommonHeader {
     std::mutex lock;
@@ -61,8 +62,18 @@ void set_common_segment_header(const char* text) {
     common_header.text = text;
 }
 
+LogFile::LogFile(const std::string& path, const TLogOptions& options) : path_(path) {
+    configure(options);
+}
+
 LogFile::~LogFile() {
-    flush();
+    {
+        std::lock_guard guard(lock_);
+        closing_ = true;
+        write_waiting();
+    }
+    close_now_.notify_one();
+    if (flusher_.joinable()) flusher_.join();
     close_segment();
 }
 
@@ -70,6 +81,12 @@ void LogFile::configure(const TLogOptions& options) {
     std::lock_guard guard(lock_);
     options_ = options;
     write_waiting();
+    if (options.buffering && !flusher_.joinable()) flusher_ = std::thread(&LogFile::flush_regularly, this);
+}
+
+void LogFile::flush_regularly() {
+    std::unique_lock guard(lock_);
+    while (!close_now_.wait_for(guard, longest_wait, [this] { return closing_; })) write_waiting();
 }
 
 void LogFile::flush() {
@@ -84,12 +101,12 @@ void LogFile::write(const TLogMessage& record) {
         return;
     }
     const size_t before = waiting_.size();
-    append_log_lines(waiting_, record, options_);
+    append_log_lines(waiting_, record, options_, day_.is_over(record, options_.utc));
     if (segment_is_full(record, waiting_.size() - before)) {
         const std::string next = waiting_.substr(before);
         waiting_.resize(before);
         write_waiting();
-        close_segment();
+        open_segment();  // or the old one goes on
         waiting_ = next;
     }
     if (!options_.buffering || record.priority >= LOG_MSG_ERROR || waiting_.size() >= buffer_size)
@@ -104,15 +121,17 @@ bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
             next.timeGenerated - opened_ >= static_cast<long>(options_.segment_hours * 3600));
 }
 
+// The present segment is closed only when there is another: a process out of descriptors wouldn't get one.
 bool LogFile::open_segment() {
     g_ltime_t now = g_ltime(nullptr);
-    opened_ = static_cast<long>(now / 1000);
+    const long opened = static_cast<long>(now / 1000);
     std::string name;
+    int segment;
     do {
         name = path_ + segment_suffix(now++);
-        segment_ = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0640);
-    } while (segment_ < 0 && errno == EEXIST);
-    if (segment_ < 0) return false;
+        segment = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0640);
+    } while (segment < 0 && errno == EEXIST);
+    if (segment < 0) return false;
 
     std::string header = options_.segment_header;
     if (header.empty()) {
@@ -120,15 +139,19 @@ bool LogFile::open_segment() {
         header = common_header.text;
     }
     if (!header.empty()) header += header.ends_with('\n') ? "\n" : "\n\n";
-    size_ = 0;
-    header_size_ = header.size();
-    if (append(header) < header.size()) {
-        close_segment();
+    const ssize_t written = ::write(segment, header.data(), header.size());
+    if (written != static_cast<ssize_t>(header.size())) {
+        const int error = written < 0 ? errno : ENOSPC;
+        close(segment);
         unlink(name.c_str());
-        errno = error_;
+        errno = error;
         return false;
     }
-    expire_segments();
+    close_segment();
+    segment_ = segment;
+    size_ = header_size_ = header.size();
+    opened_ = opened;
+    expire_segments(name);
     return true;
 }
 
@@ -138,32 +161,33 @@ void LogFile::close_segment() {
     size_ = header_size_ = 0;
 }
 
-void LogFile::expire_segments() const {
+void LogFile::expire_segments(const std::string& present) const {
     if (!options_.expire_files && !options_.expire_days) return;
     const size_t slash = path_.rfind('/');
-    const std::string folder = slash == path_.npos ? "./" : path_.substr(0, slash + 1);
-    const std::string base = slash == path_.npos ? path_ : path_.substr(slash + 1);
+    const std::string folder = slash == path_.npos ? "" : path_.substr(0, slash + 1);
+    const std::string base = path_.substr(folder.size());
     const time_t oldest = time(nullptr) - static_cast<time_t>(options_.expire_days) * 24 * 3600;
 
-    GDIR* entries = g_opendir(folder.c_str());
+    GDIR* entries = g_opendir(folder.empty() ? "." : folder.c_str());
     if (!entries) return;
-    std::vector<std::string> segments;
+    // By the time of their last line: their names go back an hour when summer time ends.
+    std::vector<std::pair<time_t, std::string>> segments;
     while (const GDIRENT* entry = g_readdir(entries)) {
         const std::string_view name = entry->d_name;
         if (!name.starts_with(base) || !is_segment_suffix(name.substr(base.size()))) continue;
         const std::string path = folder + entry->d_name;
         struct stat status;
-        if (lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        if (path == present || lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
         if (options_.expire_days && status.st_mtime < oldest)
             unlink(path.c_str());
         else
-            segments.push_back(path);
+            segments.emplace_back(status.st_mtime, path);
     }
     g_closedir(entries);
-    if (!options_.expire_files || segments.size() <= options_.expire_files) return;
-    std::sort(segments.begin(), segments.end());  // by their time
-    segments.resize(segments.size() - options_.expire_files);
-    for (const std::string& path : segments) unlink(path.c_str());
+    if (!options_.expire_files || segments.size() < options_.expire_files) return;
+    std::sort(segments.begin(), segments.end());
+    segments.resize(segments.size() + 1 - options_.expire_files);
+    for (const auto& [time, path] : segments) unlink(path.c_str());
 }
 
 void LogFile::write_waiting() {
@@ -176,7 +200,14 @@ void LogFile::write_waiting() {
     waiting_.clear();
 }
 
+// Whoever deletes the file, perhaps to free the disk, wants neither its bytes kept nor the next lines lost.
+bool LogFile::was_deleted() const {
+    struct stat status;
+    return segment_ >= 0 && fstat(segment_, &status) == 0 && status.st_nlink == 0;
+}
+
 size_t LogFile::append(std::string_view lines) {
+    if (was_deleted()) close_segment();
     size_t written = 0;
     if (segment_ >= 0 || open_segment())
         while (written < lines.size()) {

@@ -4,9 +4,12 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <string_view>
+#include <thread>
 
+#include "logging/log_lines.h"
 #include "logging/log_output.h"
 
 // Heads every new segment of all logs, but of those with a text of their own in the options.
@@ -14,7 +17,7 @@ void set_common_segment_header(const char* text);
 
 class LogFile : public TLogOutput {
 public:
-    LogFile(const std::string& path, const TLogOptions& options) : path_(path), options_(options) {}
+    LogFile(const std::string& path, const TLogOptions& options);
     ~LogFile() override;
 
     void write(const TLogMessage& record) override;
@@ -25,8 +28,10 @@ private:
     bool segment_is_full(const TLogMessage& next, size_t next_size) const;
     bool open_segment();
     void close_segment();
-    void expire_segments() const;
+    void expire_segments(const std::string& present) const;
+    bool was_deleted() const;
 
+    void flush_regularly();
     void write_waiting();
     size_t append(std::string_view lines);  // how much of them got there: whole lines, the rest is cut off
     bool tell_losses(const TLogMessage& next);
@@ -35,6 +40,7 @@ private:
     std::mutex lock_;  // of all that follows
     TLogOptions options_;
     std::string waiting_;  // lines that are not written yet
+    LogDay day_;           // of the last line
 
     int segment_ = -1;        // the open file
     size_t size_ = 0;         // its bytes
@@ -44,4 +50,8 @@ private:
     unsigned long lost_ = 0;  // lines, since the disk refused
     int error_ = 0;           // why it did
     std::chrono::steady_clock::time_point next_try_;
+
+    std::thread flusher_;  // of a buffer, which otherwise holds its lines until others come
+    std::condition_variable close_now_;
+    bool closing_ = false;
 };

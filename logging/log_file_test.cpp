@@ -1,9 +1,11 @@
 #include "logging/log_file.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -49,6 +51,48 @@ TEST(LogFile, ABufferIsWrittenWhenFullAndWithStandardRecords) {
     file.write(log_record("3", LOG_MSG_DEBUG));
     file.flush();
     EXPECT_TRUE(folder.text().ends_with(" 3\n"));
+    file.write(log_record("4", LOG_MSG_DEBUG));
+    for (int i = 0; i < 50 && !folder.text().ends_with(" 4\n"); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_TRUE(folder.text().ends_with(" 4\n")) << "nothing waits for long";
+}
+
+TEST(LogFile, ADeletedFileIsFollowedByAnother) {
+    TestFolder folder;
+    LogFile file(folder.path + "hub", utc_options());
+    file.write(log_record("1"));
+    std::filesystem::remove(folder.path + folder.files()[0]);
+    file.write(log_record("2"));
+    EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 2\n");
+}
+
+TEST(LogFile, GoesOnInItsSegmentWithoutADescriptorForTheNext) {
+    TestFolder folder;
+    TLogOptions options = utc_options();
+    options.segment_size = 1;
+    LogFile file(folder.path + "hub", options);
+    file.write(log_record("1"));
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    file.write(log_record("2"));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 1\n10:15:30.123 standard 05060 2\n");
+    file.write(log_record("3"));
+    EXPECT_EQ(folder.files().size(), 2u);
+}
+
+// As the last hour of summer time leaves it.
+TEST(LogFile, ExpiryKeepsThePresentSegmentWhateverItsName) {
+    TestFolder folder;
+    const std::string older = folder.path + "hub.29990101_000000_000.log";
+    std::ofstream(older) << "older";
+    TLogOptions options = utc_options();
+    options.expire_files = 1;
+    LogFile file(folder.path + "hub", options);
+    file.write(log_record("1"));
+    EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 1\n");
 }
 
 TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
@@ -120,6 +164,23 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
     umount(folder.path.c_str());
+}
+
+TEST(Console, TellsWhatAFullDiskCost) {
+    testing::internal::CaptureStdout();
+    const auto console = TLogOutput::make("stdout", "hub", nullptr, utc_options());
+    console->write(log_record("1"));
+    const int captured = dup(STDOUT_FILENO), full = open("/dev/full", O_WRONLY);
+    dup2(full, STDOUT_FILENO);
+    console->write(log_record("2"));
+    console->write(log_record("3"));
+    dup2(captured, STDOUT_FILENO);
+    close(captured);
+    close(full);
+    console->write(log_record("4"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "10:15:30.123 standard 05060 1\n"
+              "\n2 lines were lost here\n10:15:30.123 standard 05060 4\n");
 }
 
 // What a killed program had written is there, but for its buffers.

@@ -21,7 +21,7 @@ void append_number(std::string& text, unsigned number, int digits) {
     text.append(first, std::end(buffer));
 }
 
-void append_time(std::string& text, const TLogMessage& record, const TLogOptions& options) {
+void append_time(std::string& text, const TLogMessage& record, bool utc, bool with_date) {
     struct Second {
         time_t time = -1;
         bool utc = false;
@@ -29,15 +29,15 @@ void append_time(std::string& text, const TLogMessage& record, const TLogOptions
     };
     thread_local Second last;
     const time_t time = record.timeGenerated;
-    if (time != last.time || options.utc != last.utc) {
+    if (time != last.time || utc != last.utc) {
         tm parts{};
-        options.utc ? g_gmtime(&time, &parts) : g_localtime(&time, &parts);
+        utc ? g_gmtime(&time, &parts) : g_localtime(&time, &parts);
         strftime(last.date, sizeof last.date, "%Y-%m-%dT%H:%M:%S.", &parts);
         last.time = time;
-        last.utc = options.utc;
+        last.utc = utc;
     }
     const char* time_of_day = strchr(last.date, 'T') + 1;
-    text += options.iso_time ? last.date : time_of_day;
+    text += with_date ? last.date : time_of_day;
     append_number(text, static_cast<unsigned>(record.usec) / 1000, 3);
 }
 
@@ -75,8 +75,22 @@ void append_hexadecimal(std::string& text, const TLogMessage& record) {
 
 }  // namespace
 
-void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options) {
-    append_time(text, record, options);
+bool LogDay::is_over(const TLogMessage& next, bool utc) {
+    const time_t time = next.timeGenerated;
+    if (time < end_) return false;
+    const bool began = end_ != 0;
+    tm day{};
+    utc ? g_gmtime(&time, &day) : g_localtime(&time, &day);
+    day.tm_hour = day.tm_min = day.tm_sec = 0;
+    day.tm_mday++;
+    day.tm_isdst = -1;
+    end_ = utc ? timegm(&day) : mktime(&day);
+    return began;
+}
+
+void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options,
+                      bool with_date) {
+    append_time(text, record, options.utc, options.iso_time || with_date);
     text.append(1, ' ').append(log_level_names[record.priority]).append(1, ' ');
     if (options.full_format) {
         append_clean(text, record.hostname);

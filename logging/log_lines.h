@@ -2,12 +2,24 @@
 //
 //   10:15:30.123 standard 05060 Application started
 //   10:15:30.123 standard host1 hub VTRX-42-05060 Application started
+//   2024-03-02T00:00:03.123 standard 05060 ...         the first line of another day
 //   <tab>name = value                                  for each attached attribute
 //   <tab>00000000   61 62 ...                          for the first of other attached data
 #pragma once
 
+#include <ctime>
 #include <string>
 
 #include "logging/log_options.h"
 
-void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options);
+void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options,
+                      bool with_date = false);
+
+// The day that a log has come to.
+class LogDay {
+public:
+    bool is_over(const TLogMessage& next, bool utc);  // then the next record begins another
+
+private:
+    time_t end_ = 0;  // 0: there was no record yet
+};

@@ -82,6 +82,22 @@ TEST(LogLines, ShortAndFull) {
     EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC3\xA4")), "10:15:30.123 standard 05060 a b c \xC3\xA4\n");
 }
 
+TEST(LogLines, AnotherDayBeginsWithItsDate) {
+    LogDay day;
+    TLogOptions options;
+    options.utc = true;
+    TLogMessage record = log_record("a");
+    std::string text;
+    for (const int hours : {0, 13, 1, 0, 24}) {
+        record.timeGenerated += hours * 3600;
+        append_log_lines(text, record, options, day.is_over(record, true));
+    }
+    EXPECT_EQ(text,
+              "10:15:30.123 standard 05060 a\n23:15:30.123 standard 05060 a\n"
+              "2024-03-02T00:15:30.123 standard 05060 a\n00:15:30.123 standard 05060 a\n"
+              "2024-03-03T00:15:30.123 standard 05060 a\n");
+}
+
 TEST(LogLines, AttachedDataFollows) {
     TLogMessage record = log_record("a");
     char attributes[] =

@@ -13,13 +13,13 @@ public:
     Console(FILE* stream, const TLogOptions& options) : stream_(stream), options_(options) {}
 
     void write(const TLogMessage& record) override {
-        std::string text;
-        {
-            std::lock_guard guard(lock_);
-            append_log_lines(text, record, options_);
-        }
-        std::fwrite(text.data(), 1, text.size(), stream_);
-        std::fflush(stream_);
+        std::lock_guard guard(lock_);
+        std::string text;  // after a loss perhaps behind half a line
+        if (lost_ > 0) text = "\n" + std::to_string(lost_) + " lines were lost here\n";
+        append_log_lines(text, record, options_, day_.is_over(record, options_.utc));
+        const bool written =
+            std::fwrite(text.data(), 1, text.size(), stream_) == text.size() && std::fflush(stream_) == 0;
+        lost_ = written ? 0 : lost_ + 1;
     }
     void configure(const TLogOptions& options) override {
         std::lock_guard guard(lock_);
@@ -30,6 +30,8 @@ private:
     FILE* stream_;
     std::mutex lock_;
     TLogOptions options_;
+    LogDay day_;
+    unsigned long lost_ = 0;  // lines, since the disk is full to which the stream was led
 };
 
 }  // namespace
