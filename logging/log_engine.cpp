@@ -47,8 +47,7 @@ TLogServer::TLogServer(const CfgApplication& application, const TLogCluster* hub
     load_message_file(catalogue_, message_file, application_version);
     take_application(&application, hubs);
     read_options(true);
-    early_records_.create(log_queue_size, log_spool_name("logstartup", route_->application, options_).c_str(),
-                          early_records_.owns_data);
+    early_records_.create(most_early_records + 1, nullptr, early_records_.owns_data);
 }
 
 GS_RESULT TLogServer::QueryInterface(const _G_UUID& riid, void** ppvObject) {
@@ -126,6 +125,7 @@ void TLogServer::read_options(bool before_configuration) {
     if (first_configuration) {
         deliver_early_records(added);  // what other threads logged meanwhile
         early_records_.destroy();
+        if (lost_early_records_ > 0) tell_lost_early_records(added);
     }
     if (!before_configuration)
         conn_configure(next->application.c_str(), application_->options, application_->userProperties,
@@ -176,6 +176,14 @@ void TLogServer::deliver_early_records(const Route& route) {
     }
 }
 
+void TLogServer::tell_lost_early_records(const Route& route) const {
+    TLogMessage record;
+    begin(record, route, 0, LOG_MSG_ERROR);
+    format_text(record.text, log_text_size, "%lu records from before the configuration are lost",
+                lost_early_records_.load());
+    route.write(record);
+}
+
 void TLogServer::close() {
     std::map<std::thread::id, std::string> unfinished;
     {
@@ -203,7 +211,11 @@ void TLogServer::Route::write(const TLogMessage& record) const {
 
 void TLogServer::log(const TLogMessage& record, const Route& route) {
     route.write(record);
-    if (!route.before_configuration || early_records_.get_count() >= most_early_records) return;
+    if (!route.before_configuration) return;
+    if (early_records_.get_count() >= most_early_records) {
+        lost_early_records_++;
+        return;
+    }
     TGSSQueuePackedData packed{};
     packed.pData = log_pack_on_heap(record, &packed.DataLength);
     if (packed.pData && early_records_.put(packed) != 0) free(packed.pData);

@@ -72,6 +72,7 @@ private:
     void log(const TLogMessage& record, const Route& route);
     void log_debug_line(std::string_view text);
     void deliver_early_records(const Route& route);
+    void tell_lost_early_records(const Route& route) const;
 
     std::atomic<int> references_ = 0;
     std::atomic<bool> open_ = true;
@@ -84,7 +85,8 @@ private:
     KVListOwner hubs_;
     TLogOptions options_;
     LogCatalogue catalogue_;
-    CGSafeSpooledQueue<TGSSQueuePackedData> early_records_{log_queue_size};
+    CGSafeSpooledQueue<TGSSQueuePackedData> early_records_{1};  // all in memory: it makes no files
+    std::atomic<unsigned long> lost_early_records_ = 0;         // there was no room for more
 
     mutable std::mutex route_lock_;
     std::shared_ptr<const Route> route_;

@@ -143,8 +143,3 @@ TLogOptions read_log_options(const TKVList* application_options, int argc, char*
     if (options.outputs.empty()) options.outputs["stdout"] = LOG_MSG_DEBUG;
     return options;
 }
-
-std::string log_spool_name(const char* queue, std::string application, const TLogOptions& options) {
-    std::replace(application.begin(), application.end(), '/', '_');
-    return (options.spool.empty() ? "" : options.spool + '/') + queue + '-' + application;
-}

@@ -28,7 +28,3 @@ struct TLogOptions {
 // The command line wins. What has a bad value keeps its default, and a line on standard error names the good
 // ones.
 TLogOptions read_log_options(const TKVList* application_options, int argc, char** argv);
-
-// How the files of a spooled queue begin, and how many records each of them and the memory hold.
-std::string log_spool_name(const char* queue, std::string application, const TLogOptions& options);
-constexpr int log_queue_size = 1000;

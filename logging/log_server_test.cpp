@@ -16,7 +16,6 @@ int g_run_app(int, char**, _TGStartupInfo*) {
 void g_print_version() {}
 void g_shutdown_app() {}
 
-static CGLogServer* program_log;  // what the libraries print and log into
 extern "C" int logprintfL(const char* format, ...) {
     va_list args;
     va_start(args, format);
@@ -92,6 +91,17 @@ TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
               "debug 00000 and another\n"
               "standard 05060 Application started\n"
               "debug 00000 unfinished\n");
+}
+
+TEST(LogServer, KeepsTenThousandEarlyRecordsAndCountsTheOthers) {
+    const TestFolder folder;
+    CGLogServer log;
+    ASSERT_EQ(open(log, Application()), 0);
+    for (int i = 1; i <= 10005; i++) log.message(4520, i);
+    log.configure(Application({{"verbose", "trace"}, {"trace", folder.path + "a"}}).object, nullptr);
+    EXPECT_TRUE(texts(folder.text())
+                    .ends_with("trace 04520 New client 10000 connected\n"
+                               "standard 00000 5 records from before the configuration are lost\n"));
 }
 
 TEST(LogServer, FollowsChangesOfItsOptions) {

@@ -1,6 +1,8 @@
 #include "logging/network_output.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdio>
 
 #include "connection/connlib.h"
 #include "logging/catalogue.h"
@@ -10,24 +12,32 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr auto time_to_close = std::chrono::seconds(2);
+constexpr int queue_size = 1000;         // records in memory, and in each file
 constexpr size_t most_unsent = 1 << 20;  // bytes; then the queue is the better place to wait
 constexpr int poll_time = 50;            // milliseconds
 
 // What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
 // and could bring on the next.
 thread_local bool sends_records = false;
+
+std::string spool_name(std::string application, const TLogOptions& options) {
+    std::replace(application.begin(), application.end(), '/', '_');
+    return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
+}
 }  // namespace
 
 NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* hubs,
                              const TLogOptions& options, int retry_time)
-    : hubs_(TKVListDup(hubs)), retry_time_(retry_time), queue_(log_queue_size) {
-    queue_.create(log_queue_size, log_spool_name("lognet", application, options).c_str(), queue_.owns_data);
+    : hubs_(TKVListDup(hubs)), retry_time_(retry_time), queue_(queue_size) {
+    queue_.create(queue_size, spool_name(application, options).c_str(), queue_.owns_data);
     thread_ = std::thread(&NetworkOutput::run, this);
 }
 
 NetworkOutput::~NetworkOutput() {
     closing_ = true;
     thread_.join();
+    if (const int left = queue_.get_count())
+        std::fprintf(stderr, "log: %d records for the hub are lost, it could not be reached\n", left);
 }
 
 void NetworkOutput::write(const TLogMessage& record) {

@@ -27,6 +27,17 @@ int next_event(StandInHub& hub) {
     return form->msgKey.ulKeyValue == static_cast<unsigned long>(record.ID) ? record.ID : 0;
 }
 
+// With options, as text, and the hub to which it logs.
+void configure(CGLogServer& log, const std::string& options, int hub_port) {
+    auto* application = static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0));
+    application->DBID = 112;
+    TKVListFree(application->options);
+    application->options = TKVListFromString(options.c_str());
+    log.open(application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
+    log.configure(application, hub_at(hub_port).get());
+    ConfFreeObject(CFGApplication, application, 0);
+}
+
 TEST(NetworkOutput, RecordsWaitForTheHubAndKeepTheirOrder) {
     const TestFolder folder;
     TLogOptions options;
@@ -54,21 +65,27 @@ TEST(NetworkOutput, RecordsWaitForTheHubAndKeepTheirOrder) {
     EXPECT_EQ(next_event(*hub), record.ID) << "the end of the log waits for it";
 }
 
+TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
+    const TestFolder folder;
+    StandInHub hub;
+    CGLogServer log;
+    program_log = &log;
+    configure(log, "(\"log\"=(\"standard\"=\"network," + folder.path + "a\"))", hub.port());
+    ASSERT_TRUE(hub.admit());
+    for (int i = 0; i < 50 && folder.text().empty(); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_NE(folder.text().find("04503 Connected to hub 'hub' at host '127.0.0.1'"), std::string::npos);
+    log.message(5060);
+    EXPECT_EQ(next_event(hub), 5060);
+    program_log = nullptr;
+}
+
 // A hub that is another's log server, and logs what a server does when messages arrive.
 struct LoggingHub {
     StandInHub server;
     CGLogServer log;
     int received = 0;
 
-    void configure(int log_server_port) {
-        auto* application = static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0));
-        application->DBID = 112;
-        TKVListFree(application->options);
-        application->options = TKVListFromString("(\"log\"=(\"verbose\"=\"debug\",\"debug\"=\"network\"))");
-        log.open(application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
-        log.configure(application, hub_at(log_server_port).get());
-        ConfFreeObject(CFGApplication, application, 0);
-    }
     void serve() {
         server.admit();
         while (next_event(server)) {
@@ -82,8 +99,9 @@ struct LoggingHub {
 
 TEST(NetworkOutput, TwoHubsThatLogToEachOtherFallSilent) {
     LoggingHub first, second;
-    first.configure(second.server.port());
-    second.configure(first.server.port());
+    const char all[] = "(\"log\"=(\"verbose\"=\"debug\",\"debug\"=\"network\"))";
+    configure(first.log, all, second.server.port());
+    configure(second.log, all, first.server.port());
     std::thread one([&] { first.serve(); }), two([&] { second.serve(); });
     first.log.message(5060);
     second.log.message(5060);

@@ -9,6 +9,9 @@
 
 #include "foundation/files/whole_file.h"
 #include "logging/log_record.h"
+#include "logging/log_server.h"
+
+inline CGLogServer* program_log;  // what the libraries print and log into
 
 struct TestFolder {
     std::string path = [] {
