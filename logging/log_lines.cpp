@@ -91,7 +91,9 @@ bool LogDay::is_over(const TLogMessage& next, bool utc) {
 void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options,
                       bool with_date) {
     append_time(text, record, options.utc, options.iso_time || with_date);
-    text.append(1, ' ').append(log_level_names[record.priority]).append(1, ' ');
+    const bool known =
+        record.priority >= LOG_MSG_NONE && record.priority < log_nothing;  // others' may not be
+    text.append(1, ' ').append(known ? log_level_names[record.priority] : "unknown").append(1, ' ');
     if (options.full_format) {
         append_clean(text, record.hostname);
         text += ' ';

@@ -75,6 +75,8 @@ std::string lines(const TLogMessage& record, TLogOptions options = {}) {
 
 TEST(LogLines, ShortAndFull) {
     EXPECT_EQ(lines(log_record()), "10:15:30.123 standard 05060 Application started\n");
+    for (const int priority : {-1, 6})
+        EXPECT_EQ(lines(log_record("a", priority)), "10:15:30.123 unknown 05060 a\n");
     TLogOptions full;
     full.full_format = full.iso_time = true;
     EXPECT_EQ(lines(log_record(), full),
