@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ctime>
 #include <memory>
+#include <utility>
 
 #include "foundation/files/clock.h"
 #include "foundation/text/safe.h"
@@ -76,16 +77,14 @@ void append_hexadecimal(std::string& text, const TLogMessage& record) {
 }  // namespace
 
 bool LogDay::is_over(const TLogMessage& next, bool utc) {
+    constexpr time_t quarter = 15 * 60;  // at which midnight comes in all time zones
     const time_t time = next.timeGenerated;
-    if (time < end_) return false;
-    const bool began = end_ != 0;
-    tm day{};
-    utc ? g_gmtime(&time, &day) : g_localtime(&time, &day);
-    day.tm_hour = day.tm_min = day.tm_sec = 0;
-    day.tm_mday++;
-    day.tm_isdst = -1;
-    end_ = utc ? timegm(&day) : mktime(&day);
-    return began;
+    if (time < next_look_) return false;
+    next_look_ = time - time % quarter + quarter;
+    tm parts{};
+    utc ? g_gmtime(&time, &parts) : g_localtime(&time, &parts);
+    const int before = std::exchange(day_, parts.tm_yday);
+    return before >= 0 && before != day_;
 }
 
 void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options,

@@ -21,5 +21,6 @@ public:
     bool is_over(const TLogMessage& next, bool utc);  // then the next record begins another
 
 private:
-    time_t end_ = 0;  // 0: there was no record yet
+    int day_ = -1;  // of the year; -1: there was no record yet
+    time_t next_look_ = 0;
 };
