@@ -68,6 +68,7 @@ unsigned long CfgNotice::dbid() const {
             return *static_cast<const unsigned long*>(event.cfgObject);
         case CFGObjectAdded:
         case CFGObjectInfoChanged:
+        case CFGObjectInfo:
             return dbid_of(*items.front().get_deleter().type.record, event.cfgObject);
         default:
             return 0;

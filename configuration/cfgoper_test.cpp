@@ -182,6 +182,24 @@ TEST_P(Client, HearsOfAChangeOnceAndWithoutAFurtherMessage) {
     }
 }
 
+TEST_P(Client, HearsOfChangesToAnObjectThatAnEventBrought) {
+    const int handle = open();
+    ASSERT_GT(handle, 0);
+    cfg_message added(MSGCFG_OBJECTADDED);
+    added.set_int(IATRCFG_OBJECTTYPE, CFGHost);
+    const void* const object = kestrin.objects[{CFGHost, 201}].get();
+    ASSERT_TRUE(pack_items(added, SATRCFG_OBJECT, kestrin.protocol, {&object, 1}));
+    kestrin.send(added);
+    poll_until([] { return !heard.empty(); });
+    kestrin.before_answers([&](const cfg_message&) {
+        kestrin.send(change(201, "two", 12));
+        return true;
+    });
+    EXPECT_EQ(read_hosts(handle, 201), "one ");  // to look something up: the application keeps what it has
+    poll_until([] { return heard.size() == 2; });
+    EXPECT_THAT(heard, ElementsAre("event 3", "host 201 two"));
+}
+
 TEST_P(Client, TakesUpALostSession) {
     const int lost = open();
     ASSERT_GT(lost, 0);

@@ -378,6 +378,15 @@ void CfgSession::forget_contained_changes(int type, const std::vector<CfgReadObj
     }
 }
 
+void CfgSession::hand_over(CfgNotice& notice) {
+    _CfgEvent& event = notice.event;
+    const std::pair<int, unsigned long> object(event.cfgObjectType, notice.dbid());
+    if (event.cfgEventType == CFGObjectAdded || event.cfgEventType == CFGObjectInfo) known_.insert(object);
+    if (event.cfgEventType == CFGObjectDeleted) known_.erase(object);
+    event.zuvIzaver = handle;
+    dispatch(&event);
+}
+
 // ---- All sessions
 
 CfgClient& CfgClient::instance() {
@@ -437,8 +446,9 @@ void CfgClient::add(CfgSession& session, CfgNotice notice, std::unique_ptr<CfgLi
 void CfgClient::forget_changes(const CfgSession& session, int type, unsigned long dbid,
                                unsigned long before) {
     waiting_.remove_if([&](const Waiting& each) {
-        return each.session == &session && each.arrival < before && each.notice.event.cfgObjectType == type &&
-               each.notice.dbid() == dbid;
+        const _CfgEvent& event = each.notice.event;
+        return each.session == &session && each.arrival < before && event.cfgEventType != CFGObjectInfo &&
+               event.cfgObjectType == type && each.notice.dbid() == dbid;
     });
 }
 
@@ -454,9 +464,7 @@ void CfgClient::deliver() {
     for (auto next = next_to_deliver(); next != waiting_.end(); next = next_to_deliver()) {
         std::list<Waiting> taken;
         taken.splice(taken.begin(), waiting_, next);
-        _CfgEvent& event = taken.front().notice.event;
-        event.zuvIzaver = taken.front().session->handle;
-        taken.front().session->dispatch(&event);
+        taken.front().session->hand_over(taken.front().notice);
     }
     is_delivering_ = false;
 }

@@ -70,6 +70,8 @@ public:
     // first time, as a later copy need not take the place of the one that the application keeps.
     void forget_contained_changes(int type, const std::vector<CfgReadObject>& objects);
 
+    void hand_over(CfgNotice& notice);  // to the dispatch function
+
     struct Address {
         std::string host, port;
     };
@@ -116,7 +118,7 @@ private:
     int last_event_ = 0;  // the number of the last change that we heard of
     bool is_replaying_ = false;
     std::map<int, cfg_message> replayed_;  // changes by number: missed ones, and new ones between them
-    // What the application has read, by type and DBID.
+    // What the application has, from a call or an event, by type and DBID.
     std::set<std::pair<int, unsigned long>> known_;
 };
 
