@@ -13,6 +13,7 @@
 #include "foundation/text/gprintf.h"
 #include "foundation/text/safe.h"
 #include "logging/log_record.h"
+#include "logging/trouble.h"
 
 namespace {
 
@@ -75,14 +76,14 @@ const LogCatalogue& LogCatalogue::built_in() {
 void LogCatalogue::load(const std::string& file, const char* lowest_version) {
     const auto content = read_whole_file(file);
     if (!content) {
-        std::fprintf(stderr, "log: %s cannot be read\n", file.c_str());
+        tell_log_trouble("%s cannot be read", file.c_str());
         return;
     }
     char checksum[checksum_digits + 1];
     std::snprintf(checksum, sizeof checksum, "%08X", fget_crc(file.c_str(), checksum_digits));
     if (strncasecmp(content->c_str(), checksum, checksum_digits) != 0) {
-        std::fprintf(stderr, "log: %s is ignored: it begins with %.8s, but its checksum is %s\n",
-                     file.c_str(), content->c_str(), checksum);
+        tell_log_trouble("%s is ignored: it begins with %.8s, but its checksum is %s", file.c_str(),
+                         content->c_str(), checksum);
         return;
     }
     add(*content, file, lowest_version);
@@ -92,20 +93,20 @@ void LogCatalogue::add(std::string_view content, const std::string& file, const 
     next_line(content);
     const auto head = split(next_line(content), '|');
     if (head.size() != 3 || head[0] != "LMS") {
-        std::fprintf(stderr, "log: %s is ignored: its second line is not LMS|name|version\n", file.c_str());
+        tell_log_trouble("%s is ignored: its second line is not LMS|name|version", file.c_str());
         return;
     }
     const std::string version(head[2]);
     if (lowest_version && cmp_versions(version.c_str(), lowest_version) < 0) {
-        std::fprintf(stderr, "log: %s is ignored: its version is %s, and %s is needed\n", file.c_str(),
-                     version.c_str(), lowest_version);
+        tell_log_trouble("%s is ignored: its version is %s, and %s is needed", file.c_str(), version.c_str(),
+                         lowest_version);
         return;
     }
     for (int line_number = 3; !content.empty(); line_number++) {
         const std::string_view line = next_line(content);
         if (line.empty()) continue;
         if (const char* wrong = add_event(line))
-            std::fprintf(stderr, "log: %s, line %d is ignored: %s\n", file.c_str(), line_number, wrong);
+            tell_log_trouble("%s, line %d is ignored: %s", file.c_str(), line_number, wrong);
     }
 }
 

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -11,6 +10,7 @@
 #include "foundation/files/files.h"
 #include "foundation/text/gprintf.h"
 #include "foundation/text/timestr.h"
+#include "logging/trouble.h"
 #include "peers/startup.h"
 
 const _G_UUID IID_TLogServer = {0x5B1E0C2A, 0x7D43, 0x4F6E, {0x93, 0x1C, 0x2A, 0x88, 0x05, 0xD7, 0x6B, 0xE1}};
@@ -104,8 +104,8 @@ void TLogServer::read_options(bool before_configuration) {
     for (const auto& [name, level] : options_.outputs) {
         if (name == "network" && !hubs_) {
             if (!before_configuration)
-                std::fprintf(stderr, "log: nothing goes to the network, %s is connected to no hub\n",
-                             next->application.c_str());
+                tell_log_trouble("nothing goes to the network, %s is connected to no hub",
+                                 next->application.c_str());
             continue;
         }
         Destination destination{output_identity(name), level, nullptr};

@@ -15,6 +15,7 @@
 #include "foundation/files/files.h"
 #include "foundation/text/gprintf.h"
 #include "logging/log_lines.h"
+#include "logging/trouble.h"
 
 namespace {
 
@@ -194,7 +195,7 @@ void LogFile::write_waiting() {
     if (waiting_.empty()) return;
     const size_t written = append(waiting_);
     if (written < waiting_.size()) {
-        if (lost_ == 0) std::fprintf(stderr, "log: %s loses lines: %s\n", path_.c_str(), strerror(error_));
+        if (lost_ == 0) tell_log_trouble("%s loses lines: %s", path_.c_str(), strerror(error_));
         lost_ += count_records(std::string_view(waiting_).substr(written));
     }
     waiting_.clear();

@@ -4,12 +4,12 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <iterator>
 #include <string_view>
 
 #include "foundation/memory/allocator.h"
 #include "foundation/text/safe.h"
+#include "logging/trouble.h"
 
 const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
                                                   "interaction", "standard", "alarm"};
@@ -137,8 +137,8 @@ TLogOptions read_log_options(const TKVList* application_options, int argc, char*
              {command_line_value(setting.name, argc, argv), section_value(setting.name, section)}) {
             if (!value) continue;
             if (setting.take(options, trim(value))) break;
-            std::fprintf(stderr, "log: option %s = '%s' is ignored, it can be %s\n", setting.name, value,
-                         setting.good_values);
+            tell_log_trouble("option %s = '%s' is ignored, it can be %s", setting.name, value,
+                             setting.good_values);
         }
     if (options.outputs.empty()) options.outputs["stdout"] = LOG_MSG_DEBUG;
     return options;

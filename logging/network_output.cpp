@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdio>
 
 #include "connection/connlib.h"
 #include "logging/catalogue.h"
+#include "logging/trouble.h"
 #include "peers/hub_client.h"
 
 namespace {
@@ -37,7 +37,7 @@ NetworkOutput::~NetworkOutput() {
     closing_ = true;
     thread_.join();
     if (const int left = queue_.get_count())
-        std::fprintf(stderr, "log: %d records for the hub are lost, it could not be reached\n", left);
+        tell_log_trouble("%d records for the hub are lost, it could not be reached", left);
 }
 
 void NetworkOutput::write(const TLogMessage& record) {

@@ -149,7 +149,7 @@ void AgentLink::connect() {
     ConnInitHostPortAddress(&agent, "127.0.0.1", port_);
     CONN_CREATE how{};
     how.protoid = CONN_PROTO_SIMPLE;
-    if (open(agent, how) != 0) connect_later();
+    if (const int result = open(agent, how)) lost(peer_error_text(result));
 }
 
 void AgentLink::connect_later() {

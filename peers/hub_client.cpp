@@ -177,7 +177,7 @@ public:
             return 0;
         }
         set_socket(-static_cast<long>(get_dbid()));  // which no connection has
-        return failed(ConnGetErrorName(result));
+        return failed(peer_error_text(result));
     }
     int disconnect() override {
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);

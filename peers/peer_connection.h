@@ -51,3 +51,5 @@ private:
     State state_ = State::Closed;
     std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
 };
+
+const char* peer_error_text(int result);  // why open() failed, for people

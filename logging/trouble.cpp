@@ -1,0 +1,20 @@
+#include "logging/trouble.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+
+#include "foundation/files/clock.h"
+
+void tell_log_trouble(const char* format, ...) {
+    const time_t now = time(nullptr);
+    tm parts{};
+    g_localtime(&now, &parts);
+    char date[32], text[2000];
+    strftime(date, sizeof date, "%Y-%m-%dT%H:%M:%S", &parts);
+    va_list args;
+    va_start(args, format);
+    vsnprintf(text, sizeof text, format, args);
+    va_end(args);
+    std::fprintf(stderr, "%s log: %s\n", date, text);
+}
