@@ -6,6 +6,7 @@
 namespace {
 constexpr size_t block_size = 256 * 1024;
 constexpr size_t spare_blocks = 16;
+constexpr size_t largest_kept = 4 << 20;  // a larger block goes back to the system with its message
 }  // namespace
 
 std::atomic<int64_t> OutputQueue::total{0};
@@ -14,7 +15,10 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count) {
     size_t size = 0;
     for (int i = 0; i < count; ++i) size += buffers[i].size;
 
-    if (!blocks_.empty() && blocks_.back()->pieces == 0) blocks_.back()->used = 0;
+    if (!blocks_.empty() && blocks_.back()->pieces == 0) {
+        blocks_.back()->used = 0;
+        if (blocks_.back()->size < size) retire(*blocks_.back());
+    }
     if (blocks_.empty() || blocks_.back()->size - blocks_.back()->used < size) {
         if (size <= block_size && !spare_.empty()) {
             blocks_.push_back(std::move(spare_.back()));
@@ -36,7 +40,11 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count) {
 }
 
 void OutputBlocks::release(OutputBlock& block) {
-    if (--block.pieces > 0 || &block == blocks_.back().get()) return;
+    const bool being_filled = &block == blocks_.back().get() && block.size <= largest_kept;
+    if (--block.pieces == 0 && !being_filled) retire(block);
+}
+
+void OutputBlocks::retire(OutputBlock& block) {
     const auto found =
         std::find_if(blocks_.begin(), blocks_.end(), [&](auto& each) { return each.get() == &block; });
     block.used = 0;

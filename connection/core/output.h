@@ -33,6 +33,8 @@ public:
     void release(OutputBlock& block);  // one piece less
 
 private:
+    void retire(OutputBlock& block);
+
     std::vector<std::unique_ptr<OutputBlock>> blocks_;  // the last one is being filled
     std::vector<std::unique_ptr<OutputBlock>> spare_;
 };

@@ -1,6 +1,7 @@
 #include "connection/core/output.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <string>
 
@@ -41,6 +42,21 @@ TEST_F(Output, KeepsTheOrderOfEachConnectionWhateverTheOthersDo) {
     EXPECT_EQ(drain(first, 7), expected[0]);
     EXPECT_EQ(drain(second, 1000), expected[1]);
     EXPECT_EQ(OutputQueue::total, total_before);
+}
+
+TEST_F(Output, LargeMessagesLeaveNoMemoryBehind) {
+    const auto allocated = [] {
+        const auto now = mallinfo2();
+        return now.uordblks + now.hblkhd;
+    };
+    const size_t before = allocated();
+    for (size_t size = 10'000'000; size < 15'000'000; size += 1'000'000) {
+        add(first, "small");
+        first.sent(5);
+        add(first, std::string(size, 'x'));
+        first.sent(size);
+    }
+    EXPECT_LT(allocated(), before + 5'000'000);
 }
 
 TEST_F(Output, WhatASlowPeerLeavesIsKeptAndItsAgeKnown) {
