@@ -124,12 +124,13 @@ int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie) {
     });
 }
 
+// The connection may have been closed in between; the lock of the query is given back all the same.
 int ConnReleaseConnection(CONN_HANDLE* handle) {
-    return with_connection(handle, "ReleaseConnection", [](ConnectionPort& port) {
-        if (port.owner.queries == 0) return int{CONN_ERROR_STATE};
-        --port.owner.queries;
-        port.owner.lock.unlock();
-        return int{CONN_SUCCESS};
+    return with_instance([&](ConnLib& lib) -> int {
+        if (lib.queries == 0) return lib.find(handle) ? CONN_ERROR_STATE : CONN_ERROR_HANDLE;
+        --lib.queries;
+        lib.lock.unlock();
+        return CONN_SUCCESS;
     });
 }
 

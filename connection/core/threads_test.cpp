@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstring>
 #include <set>
 #include <string>
 #include <thread>
 
 #include "connection/connlib.h"
+#include "connection/testing/application.h"
 
 namespace {
 
@@ -130,6 +132,84 @@ TEST_P(Threads, ShareAnInstance) {
     for (int i = 0; i < workers; ++i) threads.emplace_back(work, i);
     for (std::thread& each : threads) each.join();
     EXPECT_EQ(finished, workers * clients);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
+// Whoever is inside a callback for the first packet still has the others of the same input in hand.
+TEST(OwnFraming, KeepsItsOrderWhenSeveralThreadsPoll) {
+    static constexpr unsigned packets = 30'000;
+    static std::atomic<unsigned> next;
+    static std::atomic<int> astray;
+    next = 0;
+    astray = 0;
+    protocol numbers{};
+    numbers.proto_packet_length = [](connection*, unsigned char*, int size) { return size < 4 ? 0 : 4; };
+    numbers.proto_process_input = [](connection*, unsigned char* data, int, unsigned char** out, int* size) {
+        *out = data;
+        *size = 4;
+        return 0;
+    };
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_INPUT) return 0;
+        unsigned number;
+        memcpy(&number, event->data, sizeof number);
+        astray += number != next++;
+        std::this_thread::yield();
+        return 0;
+    };
+    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ConnGetInstance(&instance);
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_EXT;
+    info.proto = &numbers;
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    CONN_HANDLE* server = nullptr;
+    ASSERT_EQ(ConnCreateServer(&info, on_event, &any, 0, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([&] {
+            ConnStartup(0, CONN_JOIN, instance);
+            for (const int64_t end = g_clock64() + 30'000; next < packets && g_clock64() < end;)
+                ConnPoll(CONN_POLL_ALL, 10, nullptr);
+        });
+    const auto peer = Peer::connected(port);
+    std::string all;
+    for (unsigned i = 0; i < packets; ++i) all.append(reinterpret_cast<const char*>(&i), sizeof i);
+    peer->write(all);
+    for (std::thread& each : threads) each.join();
+    EXPECT_EQ(next, packets);
+    EXPECT_EQ(astray, 0);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
+TEST(Query, LetsOthersInAgainEvenAfterAClose) {
+    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ConnGetInstance(&instance);
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    info.arg = 7;
+    info.cookie = &info;
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    CONN_HANDLE* server = nullptr;
+    ASSERT_EQ(ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &server), CONN_SUCCESS);
+    void* cookie = nullptr;
+    EXPECT_EQ(ConnQueryConnection(server, 8, &cookie), CONN_ERROR_HANDLE);
+    EXPECT_EQ(ConnReleaseConnection(server), CONN_ERROR_STATE);
+    EXPECT_EQ(ConnQueryConnection(server, 7, &cookie), CONN_SUCCESS);
+    EXPECT_EQ(cookie, &info);
+    EXPECT_EQ(ConnClose(server, 0), CONN_SUCCESS);
+    EXPECT_EQ(ConnReleaseConnection(server), CONN_SUCCESS);
+    std::thread([&] {
+        ConnStartup(0, CONN_JOIN, instance);
+        EXPECT_EQ(ConnIsValidConnection(server), CONN_ERROR_HANDLE);
+    }).join();
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
