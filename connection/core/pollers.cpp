@@ -220,8 +220,7 @@ public:
                             text(asked, writable).c_str(), trace_time().c_str());
             if (count >= 0 && postselect_hook) postselect_hook(asked, &readable, &writable, nullptr);
         }
-        if (count < 0 &&
-            errno == EBADF) {  // one was closed: by another thread, or by the application behind our back
+        if (count == -EBADF) {  // one was closed: by another thread, or by the application behind our back
             for (int fd = 0; fd < size; ++fd)
                 if ((FD_ISSET(fd, &read_) || FD_ISSET(fd, &write_)) && fcntl(fd, F_GETFD) < 0)
                     ready.push_back({{fd, generations_[fd]}, BROKEN});
