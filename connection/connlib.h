@@ -230,6 +230,7 @@ int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr, int* oer
 
 int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);  // of the process; null lists: none
 
+int64_t ConnGetGeneration();  // another number with each call
 int ConnProviderByName(const char* name);
 int ConnProtoByName(const char* name);
 const char* commonlib_get_version_info();

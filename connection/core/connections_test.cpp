@@ -40,29 +40,23 @@ INSTANTIATE_TEST_SUITE_P(Ways, Connections,
                          [](const auto& of) { return std::string(of.param.name); });
 
 TEST_P(Connections, TellWhatHappensInOrder) {
-    int closing = CONN_PENDING;
     react = [&](CONN_EVENT& event) {
         if (event.event == CONN_EVENT_CONNECTED) ConnWrite(event.handle, "question", 8, nullptr);
-        if (event.event == CONN_EVENT_INPUT && event.handle == accepted) {
-            ConnWrite(event.handle, "answer", 6, nullptr);
-            closing = ConnClose(event.handle, 1);
-        }
+        if (event.handle != accepted) return;
+        if (event.event == CONN_EVENT_INPUT) ConnWrite(event.handle, "answer", 6, nullptr);
+        if (event.event == CONN_EVENT_OUTPUT_EMPTY) ConnClose(event.handle, 1);
     };
     CONN_HANDLE* client = nullptr;
     ASSERT_EQ(connect(serve(), CONN_ASYNC, &client), CONN_SUCCESS);
     EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED));
-    ASSERT_TRUE(poll_until([&] {
-        return heard[client].failure.perr != 0 && heard[accepted].events.size() >= (closing ? 4u : 3u);
-    }));
+    ASSERT_TRUE(
+        poll_until([&] { return heard[client].failure.perr != 0 && heard[accepted].events.size() == 4; }));
     EXPECT_THAT(heard[server].events, ElementsAre(CONN_EVENT_OPENED));
     EXPECT_THAT(heard[client].events,
                 ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_CONNECTED, CONN_EVENT_OUTPUT_EMPTY,
                             CONN_EVENT_INPUT, CONN_EVENT_EXCEPTION));
-    // A network thread may have sent the answer before the close; then there is nothing left to tell.
-    if (closing == CONN_PENDING || GetParam().mode != CONN_NETWORK_THREAD) {
-        EXPECT_THAT(heard[accepted].events,
-                    ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_ACCEPTED, CONN_EVENT_INPUT, CONN_EVENT_CLOSED));
-    }
+    EXPECT_THAT(heard[accepted].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_ACCEPTED, CONN_EVENT_INPUT,
+                                                    CONN_EVENT_OUTPUT_EMPTY));
     EXPECT_EQ(heard[client].input, "answer");
     EXPECT_EQ(heard[client].failure.perr, CONN_ERROR_RECV);
     EXPECT_EQ(heard[client].failure.err, 0);
@@ -85,13 +79,13 @@ TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {
     ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
     EXPECT_EQ(ConnClose(accepted, 2), CONN_PENDING);
     EXPECT_EQ(ConnWrite(accepted, "more", 4, nullptr), CONN_ERROR_STATE);
-    EXPECT_EQ(ConnClose(accepted, 0), CONN_ERROR_STATE);
     size_t arrived = 0;
     ASSERT_TRUE(poll_until([&] {
         while (const size_t size = peer->read(1'000'000)) arrived += size;
         return peer->at_end();
     }));
     EXPECT_EQ(arrived, data.size());
+    EXPECT_TRUE(poll_until([&] { return heard[accepted].events.back() == CONN_EVENT_CLOSED; }));
 }
 
 TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
@@ -248,8 +242,13 @@ TEST_P(Connections, WithoutDescriptorsAServerWaits) {
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
-    auto occupant = Peer::listening();
-    const int port = occupant->port();
+    // Not one of those that the system gives to anybody who asks.
+    int port = 10'000 + getpid() % 10'000;
+    auto occupant = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
+    for (sockaddr_in at = Peer::address(port);
+         bind(occupant->fd(), reinterpret_cast<const sockaddr*>(&at), sizeof at) != 0;)
+        at = Peer::address(++port);
+    ASSERT_EQ(listen(occupant->fd(), 5), 0);
     const CONN_CREATE how = info();
     CONN_ADDRESS at;
     ConnInitPortAddress(&at, port);

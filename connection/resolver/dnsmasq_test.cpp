@@ -255,6 +255,7 @@ TEST_F(LibraryDnsmasqTest, ServesSeveralThreads) {
     constexpr int threads = 4, names = 50;
     static std::atomic<int> told;
     static std::atomic<int> right;
+    told = right = 0;
     const auto tell = [](int, void*, int, void* host, time_t) {
         if (ip_of(static_cast<hostent*>(host)) == "10.1.2.5") ++right;
         ++told;
