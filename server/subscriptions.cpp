@@ -1,13 +1,17 @@
 #include "server/subscriptions.h"
 
+#include <random>
 #include <string>
 
 #include "server/client.h"
 #include "server/events.h"
 #include "server/message.h"
 
+// Unknown to clients, who could otherwise choose subscriptions that all fall into one place and cost minutes.
+static const uint64_t seed = uint64_t{std::random_device{}()} << 32 | std::random_device{}();
+
 size_t std::hash<Interest>::operator()(const Interest& interest) const {
-    uint64_t hash = interest.kind;
+    uint64_t hash = seed ^ interest.kind;
     for (const int part : {interest.type, interest.int_key, static_cast<int>(interest.ulong_key)})
         hash = (hash ^ static_cast<uint32_t>(part)) * 0x9E3779B97F4A7C15;
     return static_cast<size_t>(hash ^ hash >> 32);
