@@ -72,16 +72,19 @@ bool CGQVMessageInt::take(const gc_attr_t& attribute) {
 CGQVMessageInt::Content CGQVMessageInt::read() {
     ByteReader in(packed.data(), packed.size());
     in.take(message_head_size);  // the count of attributes wraps at 256, and the type stands in one of them
-    Content content = Content::Fine;
+    uint32_t unusable = 0;       // a bit for each id whose last attribute has the wrong type
     long announced_data = 0;
     while (in.left() > 0) {
         gc_attr_t attribute;
         if (read_attribute(in, attribute).format) return Content::Malformed;
         if (attribute.id == QVATTR_DATA_LENGTH)
             announced_data = attribute.type == attr_int ? static_cast<long>(attribute.value.lval) : 0;
-        if (!take(attribute)) content = Content::Unusable;
+        if (attribute.id <= QVATTR_DATA_LIST) {
+            const uint32_t bit = 1u << attribute.id;
+            unusable = take(attribute) ? unusable & ~bit : unusable | bit;
+        }
     }
     if (in.failed()) return Content::Malformed;
     if (announced_data != static_cast<long>(data.size())) data = {};
-    return content;
+    return unusable ? Content::Unusable : Content::Fine;
 }

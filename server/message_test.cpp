@@ -47,6 +47,11 @@ TEST(Message, WithAnAttributeOfTheWrongTypeIsUnusable) {
         CGQVMessageInt message;
         EXPECT_EQ(read(message, packed), CGQVMessageInt::Content::Unusable) << id;
     }
+    GCMessage corrected(500, nullptr, 0);
+    corrected.add_int_attrib(QVATTR_KEY_TEXT, 1);
+    corrected.add_string_attrib(QVATTR_KEY_TEXT, "the last one counts");
+    CGQVMessageInt message;
+    EXPECT_EQ(read(message, corrected), CGQVMessageInt::Content::Fine);
 }
 
 }  // namespace

@@ -116,6 +116,7 @@ bool CGServerManager::start() {
     _traceHigh("\tlog-queue-size=%lu\n\tlog-queue-exp-time=%lu\n\tlog-queue-response=%lu\n",
                options_.log_queue_size, options_.log_queue_exp_time, options_.log_queue_response);
     events().message(5061);
+    _traceHigh("Starting Quorvane: compiled %s\n", build);
     if (options_.db_storage && !open_storage()) return false;
 
     if (listener_.create(GetThisCfgHost(), application_.get(), listen_backlog) != 0) {
@@ -219,7 +220,8 @@ void CGServerManager::application_changed() {
 
     if (fresh.db_storage != options_.db_storage) {
         options_.db_storage = fresh.db_storage;
-        _traceHigh("Option 'db_storage' was changed to '%s'\n", fresh.db_storage ? "on" : "off");
+        const char* text = GetMainCfgApp()->GetCfgOptionStr("messages", "db_storage");
+        _traceHigh("Option 'db_storage' was changed to '%s'\n", text ? text : "");
         if (!fresh.db_storage) return log_storage().close();
         find_access_server();
         open_storage();
