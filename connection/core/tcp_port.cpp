@@ -170,6 +170,8 @@ bool FDTCPPort::accept_one() {
     const Visit created(connection().accept(std::move(transport)));
     if (port.adopt(accepted) != CONN_SUCCESS) return true;
     conn_set_nodelay(accepted, 1);
+    const int on = 1;  // a peer that vanished without a word must not hold its descriptor forever
+    setsockopt(accepted, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     port.set_state(PORT_STATE_ACCEPTING);
     CONN_ADDRESS pair[2];
     port.address_pair(pair);
