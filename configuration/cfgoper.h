@@ -47,6 +47,8 @@ using CfgDispatchFunction = void (*)(_CfgEvent*);
 //
 // `previous` may be a lost connection (0 or -1: none). When Kestrin still knows it, the new one takes its
 // place: it brings the changes missed meanwhile, and has the flag below.
+// A program with several connections takes up or closes a lost one before it opens others, as they can get
+// its number.
 int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error);
 constexpr int CFGConnectionRestored = 512;
 int ConfGetConnectionFlag(int handle, int flag);  // other than 0: it has the flag

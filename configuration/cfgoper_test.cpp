@@ -279,11 +279,11 @@ TEST_P(Client, LetsADispatchFunctionDoAnything) {
 }
 
 TEST_P(Client, GetsAsynchronousAnswersAsEvents) {
+    kestrin.refusals[MSGCFG_GETUPDATEPACKAGES] = CFGNoPermission;
     const int handle = open();
     ASSERT_GT(handle, 0);
     EXPECT_EQ(ConfSetCallMode(handle, CFGAsync), 1);
     const int subscribed = ConfRegisterObjectType(handle, CFGHost, 0, &error);
-    kestrin.refusals[MSGCFG_GETUPDATEPACKAGES] = CFGNoPermission;
     const int refused = ConfGetUpdatePackages(handle, &error, nullptr);
     const int read = ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr);
     EXPECT_EQ(error, 0);

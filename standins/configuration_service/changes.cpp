@@ -28,6 +28,7 @@ void Service::reload() {
     std::optional<Description> read = read_file();
     if (!read) return;
     const Description old = std::exchange(served_, std::move(*read));
+    const int before_reload = last_change_;
     store_port();
     for (const ServedObject& object : old.objects)
         if (!served_.find(object.type, object.dbid)) publish({Change::deleted, object.type, object.dbid, {}});
@@ -38,6 +39,7 @@ void Service::reload() {
         else if (Item delta = difference(object.type, before->item, object.item))
             publish({Change::changed, object.type, object.dbid, std::move(delta)});
     }
+    if (last_change_ == before_reload) printf("%s: no changes to tell\n", file_.c_str());
 }
 
 unsigned long Service::subscribe(Client& client, const cfg_message& request) {

@@ -132,8 +132,9 @@ Description read_description(const std::string& text, std::vector<std::string>& 
             const std::string place = "line " + std::to_string(line) + ", [" + section.name + "]";
             wrong.push_back(place + (name.empty() ? "" : " " + name) + ": " + reason);
         };
-        const auto plain = std::find_if(std::begin(sections), std::end(sections),
-                                        [&](const auto& each) { return section.name == each.name; });
+        const auto plain = std::find_if(std::begin(sections), std::end(sections), [&](const auto& each) {
+            return !strcasecmp(section.name.c_str(), each.name);
+        });
         if (plain != std::end(sections)) {
             for (const ConfigurationOption& line : section.options)
                 complain(line.line, line.name, plain->read_line(description, line.name, *line.value));

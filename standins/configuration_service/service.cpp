@@ -59,12 +59,14 @@ bool Service::start(conn_new_handler_t on_accepted, conn_exception_handler_t on_
 }
 
 bool Service::listen(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost) {
-    const CfgApplication* self = application(dbid_);
-    if (!port_ && (!self->serverInfo || !self->serverInfo->port)) {
-        printf("application %lu has no serverInfo#port\n", dbid_);
-        return false;
+    if (!port_) {
+        const ZuvIzaver* own = application(dbid_)->serverInfo;
+        port_ = own && own->port ? std::atoi(own->port) : 0;
+        if (*port_ == 0) {
+            printf("application %lu has no port in serverInfo#port\n", dbid_);
+            return false;
+        }
     }
-    if (!port_) port_ = std::atoi(self->serverInfo->port);
     const XKVListOwner parameters = connection_parameters();
     starts_with_tls_ = std::string_view(conn_cfg_get_transport_option(parameters.get(), "tls", "")) == "1";
     const int server = conn_new_server(0, parameters.get(), on_accepted, on_lost, &queue_);

@@ -127,7 +127,7 @@ version=8.5.1.7
 key=000102030405060708090A0B0C0D0E0F
 [users]
 admin=secret
-[packages]
+[Packages]
 8.5.1=1 2024-05-01
 [refuse]
 7=9
@@ -379,6 +379,9 @@ TEST(Service, TellsEachSubscriberOfAChangeOnce) {
     EXPECT_THAT(subscriber.hear(), AllOf(StartsWith("14|2i=0|10i=10|9s=CfgHost={DBID=202,name='other',"),
                                          EndsWith("|21i=4|26i=now")));
     EXPECT_TRUE(service.says("CfgHost 202 added, clients told: 1"));
+
+    service.reload(replaced(file, "version=1", "version=3"));
+    EXPECT_TRUE(service.says("no changes to tell"));
 
     // Nothing else was told.
     for (Peer* each : {&subscriber, &stranger}) EXPECT_EQ(each->ask("6|2i=3|10i=9"), "13|2i=3|10i=9");
