@@ -11,11 +11,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         if (record.data) abort();
         return 0;
     }
-    if (record.priorityMask) {
-        std::string lines;
-        append_log_lines(lines, record, {});
-        if (!lines.ends_with('\n')) abort();
-    }
+    std::string lines;
+    append_log_lines(lines, record, {});
+    if (!lines.ends_with('\n')) abort();
     long length = 0;
     unsigned char* packed = log_pack_on_heap(record, &length);
     if (!packed || logUnPackLogMessage(&again, packed, static_cast<size_t>(length)) != 0) abort();
