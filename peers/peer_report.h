@@ -9,8 +9,7 @@ public:
     PeerReport(const char* kind, const char* name) : kind_(kind), name_(name) {}
 
     void connected(const char* host, int port);
-    void failed(const char* host, int port,
-                const char* reason);  // to connect, or the connection that there was
+    void failed(const char* host, int port, const char* reason);  // to connect, or to stay so
 
 private:
     const char* const kind_;
