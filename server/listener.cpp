@@ -200,7 +200,12 @@ void CGQVNetListener::drop_overdue_clients() {
             continue;  // gone, or already another one's number
         int unsent = 0;
         ConnControl(connection, PORT_GET_OUTPUT_SIZE, &unsent, sizeof unsent);
-        events().message(12004, number(connection), found->second->fault, unsent);
+        CONN_ADDRESS remote{};
+        ConnGetAddress(connection, nullptr, &remote);
+        char address[128];
+        events().message(12004, number(connection),
+                         ConnAddressToStringDebug(&remote, address, sizeof address), found->second->fault,
+                         unsent);
         unregisterClientConnection(connection, 0);
     }
 }
