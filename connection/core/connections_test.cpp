@@ -88,6 +88,30 @@ TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {
     EXPECT_TRUE(poll_until([&] { return heard[accepted].events.back() == CONN_EVENT_CLOSED; }));
 }
 
+// Whether it goes on sending, or has said all.
+TEST_P(Connections, AClosingOneDeliversItsOutputToAPeerThatTalks) {
+    const std::string answer(2'000'000, 'x');
+    for (const int flags : {1, 2}) {
+        for (const bool said_all : {false, true}) {
+            SCOPED_TRACE(std::to_string(flags) + (said_all ? ", said all" : ""));
+            const auto peer = peer_of_server();
+            ASSERT_EQ(ConnWrite(accepted, answer.data(), answer.size(), nullptr), CONN_SUCCESS);
+            poll_until([] { return false; }, 5);
+            peer->write("more");
+            EXPECT_LE(ConnClose(accepted, flags), CONN_PENDING);
+            if (said_all) shutdown(peer->fd(), SHUT_WR);
+            poll_until([] { return false; }, 5);
+            if (!said_all) peer->write("and more");
+            size_t arrived = 0;
+            EXPECT_TRUE(poll_until([&] {
+                while (const size_t size = peer->read(1'000'000)) arrived += size;
+                return peer->at_end();
+            }));
+            EXPECT_EQ(arrived, answer.size());
+        }
+    }
+}
+
 TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     const auto stopped = peer_of_server();
     CONN_HANDLE* const slow = accepted;

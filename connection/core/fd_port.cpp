@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "connection/core/engine.h"
 
@@ -91,13 +92,12 @@ int FDPort::Close(int flags) {
     if (state_ >= PORT_STATE_CLOSING) return conn_traced("VerifyRequest(PORT_CLOSE)", CONN_ERROR_STATE);
     const bool connected = state_ == PORT_STATE_CONNECTED;
     state_ = PORT_STATE_CLOSING;
-    if (connected && flags && output_size()) {
+    patient_ = connected && flags;
+    if (patient_ && holds_output()) {
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
-        if (flags & 2) {
-            deaf_ = true;
-            apply_interest();
-        }
+        if (flags & 2) stop_hearing();
+        if (!output_size()) write_next_pass();  // looks again whether all has left
         return CONN_PENDING;
     }
     return finish_close(false);
@@ -110,6 +110,8 @@ void FDPort::force_close() {
 int FDPort::finish_close(bool tell) {
     expiration_.stop();
     drop_output();
+    // To a peer whose bytes were not read the system sends an error in place of what it still has for it.
+    if (patient_) drop_input();
     stop_waiting_for(~0);
     state_ = PORT_STATE_CLOSED;
     const int status = 0;
@@ -168,6 +170,11 @@ void FDPort::pause_input() {
     apply_interest();
 }
 
+void FDPort::stop_hearing() {
+    deaf_ = true;
+    apply_interest();
+}
+
 void FDPort::ended_unheard() {
     if (deaf_)
         fail(CONN_ERROR_RECV, 0, nullptr);
@@ -185,6 +192,11 @@ void FDPort::resume_input() {
 bool FDPort::crossed_high_water(size_t before) const {
     const auto mark = static_cast<size_t>(high_water_);
     return mark && before < mark && output_size() >= mark;
+}
+
+void FDPort::write_next_pass() {
+    if (std::exchange(listed_, true)) return;
+    lib().has_output(*this);
 }
 
 void FDPort::output_left() {
@@ -243,7 +255,7 @@ int FDPort::Control(int command, void* arg, int size) {
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();
             check_expiration();
-            if (in_use() && output_size()) output_waits();
+            if (in_use() && holds_output()) output_waits();
             return CONN_SUCCESS;
         case PROTOCOL_GET_LAYER:
             if (!holds<ConnProtocol*>("class ConnProtocol*", arg, size)) return CONN_ERROR_ARG;

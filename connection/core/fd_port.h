@@ -67,14 +67,19 @@ protected:
     virtual bool survives_errors() const { return false; }  // a datagram port does
     virtual int64_t oldest_output() const = 0;              // when it came; INT64_MAX: there is none
     virtual void drop_output() = 0;
+    virtual void drop_input() {}                                     // what has arrived and was not read
+    virtual bool holds_output() const { return output_size() > 0; }  // for which a close waits
 
     bool crossed_high_water(size_t before) const;  // the output, since it had this size
+    void write_next_pass();
+    void stop_hearing();  // for good
     void output_waits();  // the peer is behind: goes on when it reads, or raises event 16
     void output_left();   // all of it: raises event 5
     void check_expiration();
 
     std::shared_ptr<Descriptor> descriptor_;
     int last_error_ = 0;
+    bool listed_ = false;  // to be written at the start of the next pass
 
 private:
     friend class ConnPort;  // RaiseException
@@ -83,9 +88,10 @@ private:
     void apply_interest();
 
     PORT_STATE state_ = PORT_STATE_UNKNOWN;
-    int interest_ = 0;     // what the port waits for
-    bool paused_ = false;  // but not for input
-    bool deaf_ = false;    // a close has stopped reading
+    int interest_ = 0;      // what the port waits for
+    bool paused_ = false;   // but not for input
+    bool deaf_ = false;     // a close has stopped reading
+    bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;
     const int send_timeout_ = conn_get_max_timeout();  // seconds

@@ -1,6 +1,8 @@
 // The transport of streams: connects, listens and accepts, reads up to 64 KB a pass, writes once a pass.
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -45,12 +47,15 @@ public:
     void handle_ready(int events) override;
     void write_output() override;
     size_t output_size() const override { return output_.size(); }
-    int64_t oldest_output() const override { return output_.oldest(); }
+    int64_t oldest_output() const override { return std::min(output_.oldest(), handed_over_); }
     void drop_output() override { output_.clear(); }
+    void drop_input() override { recv(fd(), nullptr, INT_MAX, MSG_DONTWAIT | MSG_TRUNC); }
+    bool holds_output() const override;
     Taken take_piece(const OutputPiece& piece) override;
 
 private:
     bool accept_one();
+    void wait_for_system();
     void read(int events);
     int connect_blocking(int timeout);
     int wait_until_writable(Clock::time_point end);
@@ -59,10 +64,10 @@ private:
     std::thread::id reader_;  // the thread that is busy with the last input
     bool more_came_ = false;  // meanwhile, as another one has noticed
     OutputQueue output_;
-    bool listed_ = false;    // to be written at the start of the next pass
-    bool blocking_ = false;  // connected so: a write returns when its bytes have left
-    bool writing_ = false;   // a thread is in such a write
-    int write_error_ = 0;    // told once the input has been read to its end
+    int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
+    bool blocking_ = false;            // connected so: a write returns when its bytes have left
+    bool writing_ = false;             // a thread is in such a write
+    int write_error_ = 0;              // told once the input has been read to its end
     PortTimer accept_timer_;
 };
 
@@ -202,7 +207,7 @@ void FDTCPPort::handle_ready(int events) {
         case PORT_STATE_CONNECTED:
         case PORT_STATE_CLOSING:
             if (events & (READABLE | BROKEN)) read(events);
-            if (events & WRITABLE && in_use() && output_.behind()) {
+            if (events & WRITABLE && in_use() && (output_.behind() || closing())) {
                 check_expiration();
                 if (in_use()) write_output();
             }
@@ -235,6 +240,10 @@ void FDTCPPort::read(int events) {
     }
     const int error = size < 0 ? errno : 0;
     if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
+    if (error == 0 && closing() && holds_output()) {  // the peer has said all, and may still read
+        stop_hearing();
+        return;
+    }
     if (traced(CONN_TRACE_WRITE))
         conn_printf("recv() returned %d, fd=%d, error %d\n", static_cast<int>(size), fd(), error);
     if (write_error_)
@@ -261,10 +270,7 @@ FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
     if (GetState() != PORT_STATE_CONNECTED || blocking_ || write_error_) return Taken::No;
     const size_t before = output_.size();
     output_.add(piece, lib().now);
-    if (!listed_ && !output_.behind()) {
-        listed_ = true;
-        lib().has_output(*this);
-    }
+    if (!output_.behind()) write_next_pass();
     return crossed_high_water(before) ? Taken::BeyondHighWater : Taken::Yes;
 }
 
@@ -274,7 +280,10 @@ void FDTCPPort::write_output() {
     for (;;) {
         const std::string_view next = output_.front(scratch, sizeof scratch);
         if (next.empty()) {
-            output_left();
+            if (closing() && holds_output())
+                wait_for_system();
+            else
+                output_left();
             return;
         }
         const ssize_t sent = send(fd(), next.data(), next.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
@@ -295,6 +304,20 @@ void FDTCPPort::write_output() {
             return;
         }
     }
+}
+
+// A close also waits for bytes that the system has and the peer had no room for yet.
+bool FDTCPPort::holds_output() const {
+    int unsent = 0;
+    return output_.size() ||
+           (closing() && !blocking_ && ioctl(fd(), SIOCOUTQNSD, &unsent) == 0 && unsent > 0);
+}
+
+void FDTCPPort::wait_for_system() {
+    const int least = 1;  // unsent bytes that keep the descriptor from being writable
+    setsockopt(fd(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &least, sizeof least);
+    if (handed_over_ == INT64_MAX) handed_over_ = lib().now;
+    output_waits();
 }
 
 // Writes of several threads take turns, so that no message ends up inside another.

@@ -42,7 +42,6 @@ private:
     int send_now(const void* data, size_t size, const CONN_ADDRESS& to);  // 0 or the error number
 
     bool queued_ = false;  // datagrams leave with the next pass; otherwise at once
-    bool listed_ = false;
     std::deque<Datagram> waiting_;
     size_t waiting_size_ = 0;
 };
@@ -112,10 +111,7 @@ int FDUDPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) 
         waiting_size_ += buffers[i].size;
         OutputQueue::total += static_cast<int64_t>(buffers[i].size);
     }
-    if (queued_ && !listed_) {
-        listed_ = true;
-        lib().has_output(*this);
-    }
+    if (queued_) write_next_pass();
     if (crossed_high_water(before)) tell_high_water();
     return CONN_SUCCESS;
 }
