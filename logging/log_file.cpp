@@ -115,7 +115,7 @@ void LogFile::write(const TLogMessage& record) {
 }
 
 bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
-    const size_t size = size_ + waiting_.size();
+    const uint64_t size = size_ + waiting_.size();
     if (size - next_size <= header_size_) return false;  // a new segment would be no better
     return (options_.segment_size && size > options_.segment_size) ||
            (options_.segment_hours && segment_ >= 0 &&

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 #include <string_view>
 #include <thread>
@@ -43,7 +44,7 @@ private:
     LogDay day_;           // of the last line
 
     int segment_ = -1;        // the open file
-    size_t size_ = 0;         // its bytes
+    uint64_t size_ = 0;       // its bytes
     size_t header_size_ = 0;  // those of its header
     long opened_ = 0;         // seconds since 1970
 

@@ -27,7 +27,7 @@ std::string_view trim(std::string_view text) {
 }
 
 // The number above 0 before `unit`; 0 when the text is something else.
-unsigned long amount(std::string_view text, std::string_view unit) {
+uint32_t amount(std::string_view text, std::string_view unit) {
     uint32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     const bool fits = error == std::errc() && same(trim(text.substr(end - text.data())), unit);
@@ -59,7 +59,7 @@ bool take_outputs(TLogOptions& options, std::string_view value) {
 
 bool take_segment(TLogOptions& options, std::string_view value) {
     options.segment_hours = amount(value, "hr");
-    options.segment_size = std::max(amount(value, "KB") << 10, amount(value, "MB") << 20);
+    options.segment_size = std::max(uint64_t{amount(value, "KB")} << 10, uint64_t{amount(value, "MB")} << 20);
     return options.segment_hours || options.segment_size || same(value, "off");
 }
 

@@ -1,6 +1,7 @@
 // What a log is to do, as section "log" of the application's options and the command line tell.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <string>
 
@@ -13,7 +14,7 @@ extern const char* const log_level_names[log_nothing];  // by TLogPriority
 struct TLogOptions {
     int verbose = LOG_MSG_ERROR;         // the lowest level logged
     std::map<std::string, int> outputs;  // "stdout", "stderr", "network" or a path: the lowest level it gets
-    unsigned long segment_size = 0;      // bytes to a file; 0: any number
+    uint64_t segment_size = 0;           // bytes to a file; 0: any number
     unsigned long segment_hours = 0;     // 0: any time
     unsigned long expire_files = 0;      // how many files are kept; 0: all
     unsigned long expire_days = 0;       // for how long; 0: for good

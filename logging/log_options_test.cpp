@@ -63,6 +63,7 @@ TEST(LogOptions, NamesTheGoodValuesInstead) {
     EXPECT_FALSE(options.buffering);
     EXPECT_EQ(read({{"verbose", "none"}}).verbose, log_nothing);
     EXPECT_EQ(read({{"expire", "5"}}).expire_files, 5u);
+    EXPECT_EQ(read({{"segment", "5000 MB"}}).segment_size, 5000ull << 20);
     EXPECT_TRUE(read({{"buffering", "Y"}}).buffering);
 }
 
