@@ -55,7 +55,9 @@ TEST(NetworkOutput, RecordsWaitForTheHubAndKeepTheirOrder) {
         hub.reset();
         std::this_thread::sleep_for(std::chrono::seconds(1));
         for (record.ID = 1; record.ID <= 3000; record.ID++) output.write(record);
-        EXPECT_FALSE(folder.files().empty()) << "memory has no room for all";
+        ASSERT_FALSE(folder.files().empty()) << "memory has no room for all";
+        const auto rights = std::filesystem::status(folder.path + folder.files()[0]).permissions();
+        EXPECT_EQ(static_cast<int>(rights), 0600) << "a log isn't for everybody";
         hub = std::make_unique<StandInHub>(port);
         ASSERT_TRUE(hub->admit());
         for (int id = 1; id <= 3000; id++) ASSERT_EQ(next_event(*hub), id);

@@ -1,5 +1,8 @@
 #include "foundation/containers/spool_file.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdint>
 
@@ -8,9 +11,17 @@
 namespace {
 constexpr uint8_t marker = 0xFF;
 constexpr size_t head_size = 5;
+
+// What waits in a queue may be for few eyes.
+FILE* create_private_file(const char* name) {
+    const int descriptor = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+    FILE* file = descriptor >= 0 ? fdopen(descriptor, "wb") : nullptr;
+    if (!file && descriptor >= 0) close(descriptor);
+    return file;
+}
 }  // namespace
 
-SpoolWriter::SpoolWriter(const char* name) : file_(fopen(name, "wb")), error_(file_ ? 0 : errno) {}
+SpoolWriter::SpoolWriter(const char* name) : file_(create_private_file(name)), error_(file_ ? 0 : errno) {}
 
 void SpoolWriter::begin_record(size_t length) {
     uint8_t head[head_size];
@@ -31,7 +42,7 @@ bool SpoolWriter::close() {
 }
 
 std::optional<std::string> read_spool_file(const char* name) {
-    FILE* file = fopen(name, "rb");
+    FILE* file = fopen(name, "rbe");
     if (!file) return std::nullopt;
     std::string content;
     char block[65536];
