@@ -16,6 +16,7 @@
 namespace {
 
 constexpr size_t most_sessions = 1000;
+constexpr int most_unread = 50'000'000;  // bytes that wait for a client
 
 std::string text_of(const char* text) {
     return text ? text : "";
@@ -145,6 +146,12 @@ void Service::answer() {
     while (request* message = conn_get_request_from_queue(&queue_)) {
         receive(message->req_socket, message->req_data, message->req_length);
         conn_free_request(message);
+    }
+    for (auto next = clients_.begin(); next != clients_.end();) {
+        const int fd = (next++)->first;
+        if (conn_output_queue_length(fd) <= most_unread) continue;
+        printf("client %d: reads nothing; closed\n", fd);
+        drop_client(fd);
     }
 }
 
