@@ -68,7 +68,7 @@ public:
     // Old-style connections only: whoever polls for their messages alone takes them from the queue himself.
     bool leaves_messages();
     // Whether a framed message for many connections may go straight to the transport of this one.
-    bool sends_length_and_bytes() const { return sends_length_and_bytes_; }
+    bool sends_plain_packets() const { return sends_plain_packets_; }
     void print(int number);
 
     ConnLib& owner;
@@ -107,8 +107,8 @@ private:
     ConnProtocol* protocol_ = nullptr;                // among the layers
     std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
     int visitors_ = 0;                                // calls that are inside this connection
-    bool sends_length_and_bytes_ = false;  // only the protocol is between this port and the transport
-    conn_queue arrived_{};                 // messages of the present input
+    bool sends_plain_packets_ = false;  // only the protocol is between this port and the transport
+    conn_queue arrived_{};              // messages of the present input
     conn_queue own_queue_{};
     PortTimer timer_;  // of a connect, or of a server's next try for its port
     int backlog_ = 20;

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "connection/core/fd_port.h"
+#include "connection/framing/packets.h"
 
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
@@ -79,14 +80,10 @@ int ConnLib::set_interest(int fd, int events) {
     return events ? error : 0;  // what can't be forgotten was unknown
 }
 
-// A message of up to this size travels behind its length in one packet.
-constexpr size_t largest_packet = 16380;
-
 int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size) {
-    const uint8_t length[] = {static_cast<uint8_t>(size >> 24), static_cast<uint8_t>(size >> 16),
-                              static_cast<uint8_t>(size >> 8), static_cast<uint8_t>(size)};
-    const _CBUFFER framed[] = {{length, sizeof length}, {data, size}};
-    OutputPiece piece{};  // the framed message, once the first connection wants it
+    const _CBUFFER message{data, size};
+    const Packets packets(&message, 1);
+    OutputPiece piece{};  // the packets, once the first connection wants them
     int64_t added = 0;
     int result = CONN_SUCCESS;
     std::vector<std::shared_ptr<ConnectionPort>> full;  // beyond their high-water marks
@@ -96,9 +93,9 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
             if (result == CONN_SUCCESS) result = CONN_ERROR_HANDLE;
             continue;
         }
-        if (size <= largest_packet && found->port->sends_length_and_bytes()) {
+        if (packets.count() && found->port->sends_plain_packets()) {
             if (!piece.block) {
-                piece = output_blocks.add(framed, 2);
+                piece = output_blocks.add(packets.pieces(), packets.count());
                 ++piece.block->pieces;
             }
             const FDPort::Taken taken = found->port->transport().take_piece(piece);
@@ -109,7 +106,7 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
             }
         }
         const Visit port(found->port);
-        const int sent = port->Send(&framed[1], 1, nullptr);
+        const int sent = port->Send(&message, 1, nullptr);
         if (result == CONN_SUCCESS && sent >= CONN_ERROR_INIT) result = sent;
     }
     if (piece.block) output_blocks.release(*piece.block);

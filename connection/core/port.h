@@ -83,9 +83,9 @@ public:
     virtual int BeforeReplace() { return 0; }  // by another protocol, on an open connection
     virtual int AfterReplace() { return 0; }   // of another protocol
 
-    // True: a message of up to 16380 bytes goes out as its length, 4 bytes big-endian, and its bytes.
-    // ConnWriteAll then builds that once for all connections and hands it to the layer below this one.
-    virtual bool sends_length_and_bytes() const { return false; }
+    // True: a message goes out in the packets of framing/packets.h. ConnWriteAll then builds them once for
+    // all connections and hands them to the layer below this one.
+    virtual bool sends_plain_packets() const { return false; }
 
     // True: the start of a message waits for its rest. A connection in this state can't be upgraded to TLS,
     // since what came in the clear must not pass for protected.

@@ -1,59 +1,12 @@
 #include "connection/framing/simple_protocol.h"
 
-#include <algorithm>
-#include <vector>
-
-namespace {
-
-constexpr int most_buffers = 8;
-
-using Length = std::array<uint8_t, 4>;
-Length on_the_wire(size_t length) {
-    Length bytes;
-    ByteWriter(bytes.data(), bytes.size()).u32(static_cast<uint32_t>(length));
-    return bytes;
-}
-
-}  // namespace
+#include "connection/framing/packets.h"
 
 int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
     if (!buffers) return conn_null_argument("buffer");
-    if (count > most_buffers) return CONN_ERROR_ARG;
-    size_t total = 0;
-    for (int i = 0; i < count; i++) total += buffers[i].size;
-    if (total > sent_packet_limit) return send_extended(buffers, count, total, to);
-
-    const Length length = on_the_wire(total);
-    _CBUFFER pieces[1 + most_buffers] = {{length.data(), length.size()}};
-    std::copy_n(buffers, count, pieces + 1);
-    return ConnPort::Send(pieces, 1 + count, to);
-}
-
-// All in one call, as another message could get between two.
-int ConnSimpleProtocol::send_extended(const _CBUFFER* buffers, int count, size_t total,
-                                      const CONN_ADDRESS* to) {
-    if (total > UINT32_MAX) return CONN_ERROR_ARG;
-    std::vector<Length> lengths;
-    lengths.reserve(total / sent_packet_limit + static_cast<size_t>(count) + 2);  // the pieces point into it
-    std::vector<_CBUFFER> pieces;
-    pieces.reserve(2 * lengths.capacity() + 1);
-    const auto add_length = [&](size_t length) {
-        const Length& added = lengths.emplace_back(on_the_wire(length));
-        pieces.push_back({added.data(), added.size()});
-    };
-
-    add_length(extension_mark.size() + sizeof(Length));
-    pieces.push_back({extension_mark.data(), extension_mark.size()});
-    add_length(total);
-    for (int i = 0; i < count; i++) {
-        const auto* data = static_cast<const uint8_t*>(buffers[i].data);
-        for (size_t left = buffers[i].size, size; left; left -= size, data += size) {
-            size = std::min(left, sent_packet_limit);
-            add_length(size);
-            pieces.push_back({data, size});
-        }
-    }
-    return ConnPort::Send(pieces.data(), static_cast<int>(pieces.size()), to);
+    const Packets packets(buffers, count);
+    // All in one call, as another message could get between two.
+    return packets.count() ? ConnPort::Send(packets.pieces(), packets.count(), to) : int{CONN_ERROR_ARG};
 }
 
 int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {

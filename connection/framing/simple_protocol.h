@@ -12,7 +12,7 @@ public:
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSimpleProtocol>(); }
-    bool sends_length_and_bytes() const override { return true; }
+    bool sends_plain_packets() const override { return true; }
     bool holds_input() const override { return parser_.holds_input(); }
 
 protected:
@@ -20,7 +20,6 @@ protected:
     virtual void HandleControlPacket(std::span<const uint8_t> /*packet*/) {}
 
 private:
-    int send_extended(const _CBUFFER* buffers, int count, size_t total, const CONN_ADDRESS* to);
     int report_fault();
 
     FrameParser parser_;
