@@ -329,4 +329,27 @@ TEST_P(Connections, PollingOneWaitsForItAlone) {
     EXPECT_EQ(ConnPollConnection(nullptr, CONN_POLL_CONNECTION, 0, nullptr), CONN_ERROR_HANDLE);
 }
 
+// In a process of its own, since nothing turns IPv6 off again.
+TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
+    const auto connect_both_ways = [] {
+        conn_enable_ipv6();
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+        CONN_CREATE info{};
+        info.protoid = CONN_PROTO_TCP;
+        CONN_ADDRESS any, text, bytes;
+        CONN_HANDLE *server = nullptr, *client = nullptr;
+        int port = 0;
+        ConnInitPortAddress(&any, 0);
+        ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &server);
+        ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+        ConnInitHostPortAddress(&text, "127.0.0.1", port);
+        const sockaddr_in address = Peer::address(port);
+        ConnInitSocketAddress(&bytes, &address, sizeof address);
+        for (const CONN_ADDRESS* to : {&text, &bytes})
+            if (const int result = ConnConnect(&info, ConnDefaultEventProc, to, &client)) return result;
+        return 0;
+    };
+    EXPECT_EXIT(_exit(connect_both_ways() != 0), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace

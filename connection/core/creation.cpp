@@ -141,6 +141,13 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
         return conn_traced("CreatePort(info, proc, transport, CONN_SERVER_CLIENT, conn)", result);
     const Visit port(made);
 
+    // An IPv4 address is reached from a socket of its kind, whatever names lead to.
+    const sockaddr_in any{AF_INET, 0, {}, {}};
+    if (!local && !use_proxy_ && remote->ca_family == CA_SOCKADDR &&
+        remote->addr.saddr.sa_family == AF_INET) {
+        ConnInitSocketAddress(&binding, &any, sizeof any);
+        local = &binding;
+    }
     _CONN_SOCKADDR from;
     int size;
     int result;

@@ -93,6 +93,11 @@ int ConnProtocol::AddRequest(unsigned char* data, size_t size) {
     return CONN_SUCCESS;
 }
 
+bool ConnProtocol::peer_reads() const {
+    constexpr size_t plenty = 1 << 20;
+    return in_use() && connection().transport().output_size() < plenty;
+}
+
 int ConnProtocol::DispatchRequests() {
     return in_use() ? connection().dispatch_messages() : int{CONN_PORT_GONE};
 }

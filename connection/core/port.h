@@ -96,6 +96,8 @@ public:
     // Queues a complete message for the application.
     int AddMessage(const void* data, size_t size, const CONN_ADDRESS* from = nullptr);  // copies
     int AddRequest(unsigned char* data, size_t size);  // takes over a block from malloc
+    // False: so much waits for the peer that an answer to what it sends would only add to it.
+    bool peer_reads() const;
     // Tells the application of what was queued: call it once, after the whole input has been looked at.
     int DispatchRequests();
 };

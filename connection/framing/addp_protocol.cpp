@@ -153,6 +153,10 @@ void ConnADDPProtocol::send(char command, unsigned argument) {
     ConnPort::Send(&buffer, 1, nullptr);
 }
 
+void ConnADDPProtocol::answer(char command, unsigned argument) {
+    if (peer_reads()) send(command, argument);
+}
+
 int ConnADDPProtocol::XOff(int seconds) {
     if (seconds <= 0) return CONN_ERROR_ARG;
     seconds = std::min(seconds, longest_period);
@@ -195,16 +199,16 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
             const int before = std::exchange(period_, number);
             restart(true, period_);
             if (command == 'I')
-                send('i', static_cast<unsigned>(GetPortHandle()));
+                answer('i', static_cast<unsigned>(GetPortHandle()));
             else
-                send('r', static_cast<unsigned>(before));
+                answer('r', static_cast<unsigned>(before));
             break;
         }
         case 'P':
-            send('p', argument);
+            answer('p', argument);
             break;
         case 'V':
-            send('v', protocol_version);
+            answer('v', protocol_version);
             break;
         case 'X':
             suspended_ = number != 0;

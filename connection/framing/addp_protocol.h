@@ -21,6 +21,7 @@ private:
     void begin();  // as a client whose connection is established
     void announce(char command);
     void send(char command, unsigned argument);
+    void answer(char command, unsigned argument);
     int XOff(int seconds);
     int XOn();
 

@@ -21,6 +21,10 @@ string packet(const string& body) {
     return number(body.size()) + body;
 }
 
+int number_of(CONN_HANDLE* handle) {
+    return static_cast<int>(reinterpret_cast<intptr_t>(handle));
+}
+
 class Protocols : public EveryMode {
 protected:
     // What the peer gets, once it is so much.
@@ -97,6 +101,20 @@ TEST_P(Protocols, SetupFindsOutWhatTheClientSpeaks) {
     EXPECT_THAT(messages(), ElementsAre("one", "two"));
     ConnWrite(accepted, "framed", 6, nullptr);
     EXPECT_EQ(await(*peer, 10), packet("framed"));
+}
+
+TEST_P(Protocols, APeerThatDoesNotReadGetsNoAnswers) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const string data(20'000'000, 'x');
+    ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
+    poll_until([] { return false; }, 50);
+    const auto waiting = [&] { return conn_output_queue_length(number_of(accepted)); };
+    const int before = waiting();
+    string polls;
+    for (int i = 0; i < 1000; ++i) polls += "p2P\0\0\1"s;
+    peer->write(polls + packet("end"));
+    ASSERT_TRUE(poll_until([&] { return messages().size() == 1; }));
+    EXPECT_LE(waiting(), before);
 }
 
 TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {

@@ -41,6 +41,7 @@ int ConnSetupProtocol::SetupProtocol(const void* rest, size_t rest_size) {
 }
 
 void ConnSetupProtocol::SayHello() {
+    if (!peer_reads()) return;
     const char* description = connection().record.server_description;
     const std::string hello = std::string(commonlib_get_version_info()) + "\naddp\n-\n" +
                               (description ? description : "?") + "\n\n";

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "connection/core/connection_port.h"
+#include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
 #include "connection/security/module_loader.h"
 #include "foundation/text/print_hook.h"
@@ -177,6 +178,8 @@ int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
 }
 
 int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO*) {
+    // The peer gets its alert now: whoever hears of the failure closes the connection at once.
+    if (in_use() && connection().transport().output_size()) connection().transport().write_output();
     return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
 }
 

@@ -173,6 +173,7 @@ TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
                      "hello\n");
         EXPECT_TRUE(poll_until([&] { return peer.said("hello") || peer.ended(); }));
         EXPECT_EQ(peer.said("hello"), c.agree) << peer.said();
+        EXPECT_EQ(peer.said("alert"), !c.agree) << peer.said();
         EXPECT_EQ(accepted != nullptr, c.agree);
         for (const auto& [handle, of] : heard) EXPECT_THAT(of.events, Not(Contains(CONN_EVENT_EXCEPTION)));
         ConnClose(server, 0);
