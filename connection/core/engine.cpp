@@ -164,6 +164,7 @@ int ConnLib::Cleanup() {
     std::exchange(kept_, {}).clear();  // connections end here, and their timers look for events of their own
     wake();
     poller_.reset();  // threads that still wait hold it, and find it gone when they return
+    lock.notify();
     return CONN_SUCCESS;
 }
 

@@ -1,0 +1,71 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "connection/connlib.h"
+
+namespace {
+
+TEST(Instances, StartOnceAThreadAndEndForGood) {
+    CONN_INSTANCE* instance = nullptr;
+    EXPECT_EQ(ConnGetInstance(&instance), CONN_ERROR_INIT);
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), CONN_ERROR_INIT);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_ERROR_INIT);
+    const std::pair<int, int> refused[] = {
+        {CONN_JOIN, CONN_ERROR_ARG}, {3, CONN_ERROR_ARG}, {5, CONN_ERROR_MEMORY}};
+    for (const auto& [mode, result] : refused) EXPECT_EQ(ConnStartup(0, mode, nullptr), result);
+    EXPECT_EQ(ConnStartup(3, CONN_SINGLE_THREADED, nullptr), CONN_ERROR_INIT);  // no such provider
+
+    ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    EXPECT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_ERROR_INIT);
+    std::thread([&] { EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_ERROR_INIT); }).join();
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), CONN_TIME_PASSED);
+    EXPECT_EQ(ConnShutDown(), CONN_SUCCESS);
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 1000, nullptr), CONN_ERROR_ABORTED);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+    EXPECT_EQ(ConnGetInstance(nullptr), CONN_ERROR_INIT);
+}
+
+// Whoever waits hears of the end at once, and may outlive the thread that started.
+TEST(Instances, EndForAllThatJoined) {
+    for (const int mode : {CONN_MULTI_THREADED, CONN_NETWORK_THREAD}) {
+        ASSERT_EQ(ConnStartup(0, mode, nullptr), CONN_SUCCESS);
+        CONN_INSTANCE* instance = nullptr;
+        ConnGetInstance(&instance);
+        std::atomic<bool> joined{false};
+        std::thread other([&] {
+            EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+            joined = true;
+            int result = CONN_SUCCESS;
+            while (result < CONN_ERROR_INIT) result = ConnPoll(CONN_POLL_ALL, 20'000, nullptr);
+            EXPECT_EQ(result, CONN_ERROR_INIT);
+        });
+        while (!joined) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        const int64_t begin = g_clock64();
+        EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        other.join();
+        EXPECT_LT(g_clock64() - begin, 5000);
+    }
+}
+
+TEST(Instances, BackgroundTimersRunOnceWhenThereIsNothingElse) {
+    ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+    static std::string ran;
+    ran.clear();
+    CONN_CREATE info{};
+    CONN_HTIMER* timer = nullptr;
+    info.flags = CONN_TIMER_BACKGROUND;
+    ConnCreateTimer(
+        &info, [](CONN_EVENT*) { return ran += 'b', 0; }, 0, &timer);
+    EXPECT_EQ(ConnDeleteTimer(&timer), CONN_ERROR_TIMERID);
+    info.flags = 0;
+    ConnCreateTimer(
+        &info, [](CONN_EVENT*) { return ran += 't', 0; }, 0, &timer);
+    for (int i = 0; i < 3; ++i) ConnPoll(CONN_POLL_ALL, 1, nullptr);
+    EXPECT_EQ(ran, "tb");
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
+}  // namespace
