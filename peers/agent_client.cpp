@@ -121,7 +121,7 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
 
 void AgentLink::stop() {
     if (tell(SVK_EXIT, {})) serve_while([this] { return unsent() > 0; }, exit_time);
-    close();
+    close_when_sent();  // by the library's end, if it polls no more
     if (retry_) ConnDeleteTimer(&retry_);
     monitor().stop();
     started_ = false;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <future>
 #include <memory>
 #include <string>
 #include <vector>
@@ -99,6 +100,25 @@ TEST_F(AgentClient, RegistersAndTellsItsStatus) {
     EXPECT_THAT(numbers(next(), {SVKATTR_STATUS}), ElementsAre(SVK_STATUS, 6));
     EXPECT_EQ(Close_SVKLayer(), 0);
     EXPECT_THAT(numbers(next(), {}), ElementsAre(SVK_EXIT));
+}
+
+// Without this message the agent takes the end for a crash.
+TEST_F(AgentClient, TellsOfAnEndThatBeganWithAShutdown) {
+    agent.reset();
+    StandInHub other;
+    auto last = std::async([&] {
+        other.accept();
+        std::string told;
+        for (std::string next; !(next = other.read()).empty();) told = next;
+        return told;
+    });
+    ASSERT_EQ(Open_SVKLayerCfg(other.port(), &application, 1, APP_RUNMODE_PRIMARY, ODW_APP_STATUS_RUNNING,
+                               take_mode, 0),
+              1);
+    ConnShutDown();
+    Close_SVKLayer();
+    ConnCleanup(nullptr);
+    EXPECT_EQ(last.get(), bytes("00 00000007"));
 }
 
 TEST_F(AgentClient, AnswersTheAgent) {

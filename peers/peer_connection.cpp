@@ -34,7 +34,7 @@ void PeerConnection::close() {
 }
 
 void PeerConnection::close_when_sent() {
-    ConnSetupConnection(handle_, 0, nullptr);  // its events concern nobody from now on
+    if (handle_) ConnSetupConnection(handle_, 0, nullptr);  // its events concern nobody from now on
     close(1);
 }
 

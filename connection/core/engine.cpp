@@ -159,6 +159,8 @@ int ConnLib::Cleanup() {
     for (size_t fd = 0; fd < table_.size(); ++fd)
         if (const Visit port(table_[fd].port); port) {
             port->silence();
+            // A close that waits for its output has waited in vain if nobody polls any more.
+            if (port->transport().GetState() == PORT_STATE_CLOSING) port->transport().write_output();
             port->transport().force_close();
         }
     std::exchange(kept_, {}).clear();  // connections end here, and their timers look for events of their own
