@@ -138,14 +138,18 @@ private:
 
 // ---- the hub and its configuration service --------------------------------------------------------------
 
+// Below those that the system gives to outgoing connections, and another one in each of the tests that run at
+// the same time.
 int free_port() {
-    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = local(0);
-    socklen_t size = sizeof address;
-    bind(socket, reinterpret_cast<sockaddr*>(&address), size);
-    getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-    close(socket);
-    return ntohs(address.sin_port);
+    static int next = getpid() * 10;
+    for (;;) {
+        const int port = 20000 + next++ % 12000;
+        const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in address = local(port);
+        const bool is_free = bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+        close(socket);
+        if (is_free) return port;
+    }
 }
 
 bool wait_until(const std::function<bool()>& done) {
