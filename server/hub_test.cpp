@@ -330,8 +330,10 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
         return wait_until([=] { return Client(number).is_connected(); });
     };
 
-    configure(second_port(second) + "options#log#verbose=trace\n");
+    const string taken = std::to_string(service_port);
+    configure(second_port(second) + "portInfos#taken#port=" + taken + "\noptions#log#verbose=trace\n");
     service->signal(SIGHUP);
+    EXPECT_TRUE(hub_says("Cannot open port " + taken));
     EXPECT_TRUE(listens_on(second));
     EXPECT_TRUE(hub_says(" 04520 ")) << "the arrival of a client, at this level only";
 

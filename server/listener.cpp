@@ -83,6 +83,7 @@ void CGQVNetListener::svc(std::promise<bool> opened) {
 bool CGQVNetListener::open(CONN_HTIMER*& heartbeat) {
     if (adjust_ports(true) == 0) {
         _traceHigh("QV_NET_LISTENER: Unable to open any listening port.\n");
+        events().message(4526, 0, "the application has no port");
         return false;
     }
     const _ThreadRegistrationParams_T monitored = {"net listener thread", 1, 0};
@@ -264,17 +265,17 @@ int CGQVNetListener::adjust_ports(bool all_anew) {
 
 CONN_HANDLE* CGQVNetListener::registerListeningPort(CfgPortInfo* port) {
     const int port_number = port->port ? std::atoi(port->port) : 0;
+    const auto fail = [port_number](const char* trace, const char* reason) -> CONN_HANDLE* {
+        _traceHigh("QV_NET_LISTENER: Unable to %s listening port\n", trace);
+        events().message(4526, port_number, reason);
+        return nullptr;
+    };
     const XKVListOwner parameters(XKVListCreate());
-    if (ConfPrepareServer(application_.get(), host_.get(), port, backlog_, 0, nullptr, parameters.get()) !=
-        0) {
-        _traceHigh("QV_NET_LISTENER: Unable to prepare XKVList for initialization of listening port\n");
-        return nullptr;
-    }
+    if (ConfPrepareServer(application_.get(), host_.get(), port, backlog_, 0, nullptr, parameters.get()) != 0)
+        return fail("prepare XKVList for initialization of", "its parameters are wrong");
     CONN_ADDRESS address{};
-    if (ConnInitPortAddress(&address, port_number) != CONN_SUCCESS) {
-        _traceHigh("QV_NET_LISTENER: Unable to prepare address structure for listening port\n");
-        return nullptr;
-    }
+    if (ConnInitPortAddress(&address, port_number) != CONN_SUCCESS)
+        return fail("prepare address structure for", "there is no such port");
     CONN_CREATE create{};
     create.name = application_->name;
     create.protoid = CONN_PROTO_ADDP;
@@ -284,10 +285,12 @@ CONN_HANDLE* CGQVNetListener::registerListeningPort(CfgPortInfo* port) {
         return static_cast<CGQVNetListener*>(event->cookie)->eventsHandler(event);
     };
     CONN_HANDLE* handle = nullptr;
-    if (ConnCreateServer(&create, on_event, &address, backlog_, &handle) != CONN_SUCCESS) {
-        _traceHigh("QV_NET_LISTENER: Unable to create listening port\n");
-        return nullptr;
-    }
+    const int error = ConnCreateServer(&create, on_event, &address, backlog_, &handle);
+    if (error != CONN_SUCCESS) return fail("create", ConnGetErrorName(error));
+    int state = PORT_STATE_UNKNOWN;
+    ConnControl(handle, PORT_GET_STATE, &state, sizeof state);
+    if (state != PORT_STATE_LISTEN)
+        events().message(4526, port_number, "another program has it; trying again until it is free");
     _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port_number,
                number(handle));
     return handle;

@@ -121,6 +121,7 @@ bool CGServerManager::start() {
 
     if (listener_.create(GetThisCfgHost(), application_.get(), listen_backlog) != 0) {
         _traceHigh("Unable to create NetListener\n");
+        events().message(4526, 0, "the application has no host");
         return false;
     }
     listener_.set_mode(mode_);
