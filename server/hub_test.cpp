@@ -279,7 +279,7 @@ TEST_F(HubTest, EachSubscriberGetsExactlyWhatItAskedForInEachSendersOrder) {
             std::vector<string> expected, found;
             for (const auto& [event, bytes] : sent[sender])
                 if (cases[i].wants(event)) expected.push_back(bytes);
-            for (const string& each : received)
+            for (const string& each : received)  // the origin stands behind the head and the type
                 if (each.size() > 23 && each.substr(14, 9) == number(6, 7000 + sender)) found.push_back(each);
             EXPECT_TRUE(found == expected) << cases[i].subscription << " from sender " << sender << ": "
                                            << found.size() << " in place of " << expected.size();
@@ -322,6 +322,7 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
 TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     Client client(port);
     client.send(message(202, {number(14, 500)}));
+    client.confirm();
     const int second = free_port(), third = free_port();
     const auto second_port = [](int number) {
         return "portInfos#second#port=" + std::to_string(number) + '\n';
