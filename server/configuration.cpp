@@ -253,7 +253,7 @@ void CGCfgConnection::take_application_delta(CfgDeltaApplication* delta) {
     if (server && server->hostDBID) take_host_assignment(server->hostDBID);
     ConfUpdateObject(CFGApplication, application_.get(), delta);
     CGDServerLinks.UpdateClient(delta);
-    events().reconfigure(delta);
+    events().reconfigure(delta, application_->options);
     listener().change(
         ApplicationDelta(static_cast<CfgDeltaApplication*>(ConfCopyObject(CFGApplication, delta, 1))));
     application_changed();

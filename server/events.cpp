@@ -25,26 +25,26 @@ int CGQVLogSystem::initialize(const char* appName) {
     return 0;
 }
 
-static const char* debug_level_in(const TKVList* options) {
-    return CGCfgApplication::GetCfgKVListStr(options, "messages", "debug_level");
-}
-
 long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* cluster) {
     if (app) {
         application_name_ = app->name ? app->name : "";
         application_type_ = app->type;
         application_dbid_ = static_cast<int>(app->DBID);
-        if (const char* level = debug_level_in(app->options)) set_trace_level(decode_trace_level(level));
+        follow_debug_level(app->options);
     }
     return CGLogServer::configure(app, cluster);
 }
 
-long CGQVLogSystem::reconfigure(const _CfgDeltaApplication* delta) {
-    if (debug_level_in(delta->deletedOptions)) set_trace_level(TL_LOW);
-    const TKVList* added = delta->deltaApplication ? delta->deltaApplication->options : nullptr;
-    for (const TKVList* options : {static_cast<const TKVList*>(delta->changedOptions), added})
-        if (const char* level = debug_level_in(options)) set_trace_level(decode_trace_level(level));
+long CGQVLogSystem::reconfigure(const _CfgDeltaApplication* delta, const kv_list* options) {
+    follow_debug_level(options);
     return CGLogServer::reconfigure(delta);
+}
+
+// Without the option the level stays, but when it goes away everything is traced.
+void CGQVLogSystem::follow_debug_level(const kv_list* options) {
+    const char* text = CGCfgApplication::GetCfgKVListStr(options, "messages", "debug_level");
+    const auto now = text ? std::optional<std::string>(text) : std::nullopt;
+    if (std::exchange(debug_level_, now) != now) set_trace_level(text ? decode_trace_level(text) : TL_LOW);
 }
 
 TGQVLogTraceLevel CGQVLogSystem::decode_trace_level(const char* text) {

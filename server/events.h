@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <string>
 
 #include "logging/log_server.h"
@@ -18,7 +19,7 @@ public:
 
     int initialize(const char* appName);
     long configure(const _CfgApplication* app, const TLogCluster* cluster);
-    long reconfigure(const _CfgDeltaApplication* delta);
+    long reconfigure(const _CfgDeltaApplication* delta, const kv_list* options);  // as they are now
 
     static TGQVLogTraceLevel decode_trace_level(const char* text);  // "0" to "3"; TL_NO for anything else
     void set_trace_level(TGQVLogTraceLevel level);
@@ -30,7 +31,10 @@ public:
     std::vector<std::string> take_own_events() { return own_events_.take_all(); }  // listener thread
 
 private:
+    void follow_debug_level(const kv_list* options);
+
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
+    std::optional<std::string> debug_level_;  // the option, as seen last
     Mailbox<std::string> own_events_{1000};
     std::string application_name_;  // the sender of own events
     int application_type_ = 0;

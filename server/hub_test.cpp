@@ -331,8 +331,9 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
         return wait_until([=] { return Client(number).is_connected(); });
     };
 
-    const string taken = std::to_string(service_port);
-    configure(second_port(second) + "portInfos#taken#port=" + taken + "\noptions#log#verbose=trace\n");
+    const string taken = std::to_string(service_port), verbose = "options#log#verbose=debug\n";
+    configure(second_port(second) + "portInfos#taken#port=" + taken + '\n' + verbose +
+              "options#messages#debug_level=0\n");
     service->signal(SIGHUP);
     EXPECT_TRUE(hub_says("Cannot open port " + taken));
     EXPECT_TRUE(listens_on(second));
@@ -341,8 +342,9 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     // While the service is away, as well.
     service->signal(SIGTERM);
     EXPECT_EQ(service->exit_code(2000), 0);
-    configure(second_port(third) + "options#log#verbose=trace\n");
+    configure(second_port(third) + verbose);
     start_service();
+    EXPECT_TRUE(hub_says("Debug level has been set to the value 3")) << "the option went with its section";
     EXPECT_TRUE(listens_on(third));
     EXPECT_FALSE(Client(second).is_connected());
 
