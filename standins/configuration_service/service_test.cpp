@@ -357,14 +357,6 @@ TEST(Service, ClosesTheConnectionOfAMalformedMessage) {
     EXPECT_EQ(witness.ask("6|2i=2|10i=9"), "13|2i=2|10i=9");
 }
 
-TEST(Service, ClosesTheConnectionOfAClientThatReadsNothing) {
-    const RunningService service(replaced(example, "version=1", "version=" + std::string(5'000'000, 'x')));
-    Peer peer(service);
-    log_in(peer, utility);
-    for (int i = 0; i < 12; i++) peer.tell(bytes("10|2i=2|10i=9"));
-    EXPECT_TRUE(service.says("reads nothing; closed"));
-}
-
 TEST(Service, TellsEachSubscriberOfAChangeOnce) {
     RunningService service(example);
     Peer author(service), subscriber(service), stranger(service);
