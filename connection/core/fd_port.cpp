@@ -12,6 +12,10 @@ Descriptor::~Descriptor() {
     if (owned_) ::close(fd_);
 }
 
+void Descriptor::end_waits() const {
+    if (owned_) shutdown(fd_, SHUT_RDWR);
+}
+
 int conn_get_socket_error(int fd) {
     int error = 0;
     socklen_t size = sizeof error;
@@ -116,6 +120,7 @@ int FDPort::finish_close(bool tell) {
     state_ = PORT_STATE_CLOSED;
     const int status = 0;
     const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, 0, nullptr);
+    if (descriptor_.use_count() > 1) descriptor_->end_waits();
     descriptor_.reset();  // only now may its number name a new connection
     return result;
 }

@@ -15,6 +15,7 @@ public:
     Descriptor(const Descriptor&) = delete;
     Descriptor& operator=(const Descriptor&) = delete;
     int fd() const { return fd_; }
+    void end_waits() const;  // of other threads on this descriptor, whose connection is closed
 
 private:
     const int fd_;

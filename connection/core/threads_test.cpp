@@ -187,6 +187,30 @@ TEST(OwnFraming, KeepsItsOrderWhenSeveralThreadsPoll) {
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
+TEST(BlockingConnection, EndsForItsWriterWhenAnotherThreadClosesIt) {
+    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ConnGetInstance(&instance);
+    const auto peer = Peer::listening();
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", peer->port());
+    CONN_HANDLE* client = nullptr;
+    ASSERT_EQ(ConnConnect(&info, ConnDefaultEventProc, &address, &client), CONN_SUCCESS);
+    const std::string more_than_fits(20'000'000, 'x');
+    std::thread writer([&] {
+        ConnStartup(0, CONN_JOIN, instance);
+        EXPECT_GE(ConnWrite(client, more_than_fits.data(), more_than_fits.size(), nullptr), CONN_ERROR_INIT);
+    });
+    ConnSleep(50);
+    const int64_t begin = g_clock64();
+    EXPECT_EQ(ConnClose(client, 0), CONN_SUCCESS);
+    writer.join();
+    EXPECT_LT(g_clock64() - begin, 10'000);
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
 TEST(Query, LetsOthersInAgainEvenAfterAClose) {
     ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
     CONN_INSTANCE* instance = nullptr;
