@@ -171,6 +171,7 @@ TEST(LogServer, KnowsItsHandles) {
 
     EXPECT_TRUE(logFormatFits(7041, "ADDP: %d %d %d\n"));
     EXPECT_FALSE(logFormatFits(7041, "ADDP: %s %d %d\n"));
+    EXPECT_TRUE(logFormatFits(2005, "%lu queued items are lost: %s\n"));
     EXPECT_FALSE(logFormatFits(1, "text"));
 }
 

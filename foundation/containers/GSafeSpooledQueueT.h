@@ -215,7 +215,7 @@ private:
         const std::string reason = loss_reason_;
         telling_ = true;
         lock.unlock();
-        comlib_printf(0, "%lu queued items are lost: %s\n", lost, reason.c_str());
+        comlib_printf(2005, "%lu queued items are lost: %s\n", lost, reason.c_str());
         lock.lock();
         telling_ = false;
         return 0;
