@@ -193,16 +193,23 @@ void ConnLib::Print() {
 // ---- polling ------------------------------------------------------------------------------------
 
 void ConnLib::wake() {
-    if (waiting_ == 0 || woken_ || wake_fd_ < 0) return;
-    woken_ = true;
+    if (waiting_ == 0 || asleep_ || wake_fd_ < 0) return;
+    asleep_ = waiting_;
+    ++wakes_;
     const uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(wake_fd_, &one, sizeof one);
 }
 
-void ConnLib::take_wake() {
-    if (leaving_ || !poller_) return;  // that all have to notice
+ConnLib::Waiting::Waiting(ConnLib& lib) : lib_(lib), wakes_(lib.wakes_) {
+    ++lib_.waiting_;
+}
+
+// The last one that was to wake up takes the call back, so that nobody sleeps through it.
+ConnLib::Waiting::~Waiting() {
+    --lib_.waiting_;
+    if (wakes_ == lib_.wakes_ || --lib_.asleep_) return;
     uint64_t count;
-    if (read(wake_fd_, &count, sizeof count) > 0) woken_ = false;
+    [[maybe_unused]] const ssize_t taken = read(lib_.wake_fd_, &count, sizeof count);
 }
 
 void ConnLib::has_output(const FDPort& port) {
@@ -259,16 +266,15 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     std::vector<ReadyDescriptor> ready = std::move(spare_ready_);
     ready.clear();
     const auto poller = poller_;
-    ++waiting_;
-    const int result = poller->wait(lock, timeout, scan.filter, ready);
-    --waiting_;
+    int result;
+    {
+        const Waiting here(*this);
+        result = poller->wait(lock, timeout, scan.filter, ready);
+    }
     if (result >= CONN_ERROR_INIT) return result;
     now = g_clock64();
     for (const ReadyDescriptor& each : ready) {
-        if (each.id.fd == wake_fd_) {
-            take_wake();
-            continue;
-        }
+        if (each.id.fd == wake_fd_) continue;
         const Visit port = find(each.id);
         if (!port) continue;  // closed since
         busy = true;
@@ -292,15 +298,13 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
         {wanted ? descriptor->fd() : -1,
          static_cast<short>((wanted & READABLE ? POLLIN : 0) | (wanted & WRITABLE ? POLLOUT : 0)), 0},
         {wake_fd_, POLLIN, 0}};
-    ++waiting_;
     {
+        const Waiting here(*this);
         Unlocked gap(lock);
         AroundWait hooks;
         ::poll(waits, wake_fd_ < 0 ? 1 : 2, timeout);
     }
-    --waiting_;
     now = g_clock64();
-    if (waits[1].revents) take_wake();
     const short seen = waits[0].revents;
     if (port->closed() || !seen) return CONN_SUCCESS;
     const int64_t heard = port->heard;

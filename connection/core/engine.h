@@ -119,6 +119,18 @@ private:
         uint32_t generation = 0;
         int interest = 0;
     };
+    // A thread waits, for its own lifetime.
+    class Waiting {
+    public:
+        explicit Waiting(ConnLib& lib);
+        ~Waiting();
+        Waiting(const Waiting&) = delete;
+        Waiting& operator=(const Waiting&) = delete;
+
+    private:
+        ConnLib& lib_;
+        const uint64_t wakes_;
+    };
     struct RunningTimer {
         int id;
         std::thread::id thread;
@@ -134,7 +146,6 @@ private:
     int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
     void write_outputs();
-    void take_wake();
 
     void run_timer(ConnTimerQueue::Expired& timer);
     bool run_background_timers();
@@ -167,8 +178,9 @@ private:
     std::vector<Slot> table_;
     std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
     int wake_fd_ = -1;                // of a multi-threaded instance
-    bool woken_ = false;              // wake_fd_ is readable
     int waiting_ = 0;                 // threads
+    int asleep_ = 0;                  // those of them that have not noticed the last call to wake up
+    uint64_t wakes_ = 0;              // calls so far
     bool leaving_ = false;
     std::deque<DescriptorId> outputs_;  // connections to write at the start of the next pass
     std::vector<ReadyDescriptor> spare_ready_;

@@ -135,6 +135,51 @@ TEST_P(Threads, ShareAnInstance) {
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
+// One thread waits for everything, others for a single connection: all hear of it when there is more to
+// watch.
+TEST_P(Threads, NoneSleepsThroughWhatIsNew) {
+    static std::atomic<int> accepted;
+    accepted = 0;
+    ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ConnGetInstance(&instance);
+    const auto on_event = [](CONN_EVENT* event) {
+        accepted += event->event == CONN_EVENT_ACCEPTED;
+        return 0;
+    };
+    const auto serve = [&] {
+        CONN_CREATE info{};
+        info.protoid = CONN_PROTO_TCP;
+        CONN_ADDRESS any;
+        ConnInitPortAddress(&any, 0);
+        CONN_HANDLE* server = nullptr;
+        EXPECT_EQ(ConnCreateServer(&info, on_event, &any, 0, &server), CONN_SUCCESS);
+        return server;
+    };
+    constexpr int long_wait = 20'000;
+    CONN_HANDLE* const idle = serve();
+    const auto poll = [&](bool all) {
+        ConnStartup(0, CONN_JOIN, instance);
+        while ((all ? ConnPoll(CONN_POLL_ALL, long_wait, nullptr)
+                    : ConnPollConnection(idle, CONN_POLL_CONNECTION, long_wait, nullptr)) < CONN_ERROR_INIT) {
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(poll, i == 0);
+    const int64_t begin = g_clock64();
+    for (int i = 0; i < 20 && accepted == i; ++i) {
+        ConnSleep(1);
+        int port = 0;
+        ConnIoCtl(serve(), PORT_GET_SOCKPORT, &port, sizeof port);
+        const auto peer = Peer::connected(port);
+        while (accepted == i && g_clock64() - begin < long_wait / 2) ConnSleep(1);
+    }
+    EXPECT_EQ(accepted, 20);
+    ConnShutDown();
+    for (std::thread& each : threads) each.join();
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
 // Whoever is inside a callback for the first packet still has the others of the same input in hand.
 TEST(OwnFraming, KeepsItsOrderWhenSeveralThreadsPoll) {
     static constexpr unsigned packets = 30'000;
