@@ -44,9 +44,20 @@ void OutputBlocks::release(OutputBlock& block) {
     if (--block.pieces == 0 && !being_filled) retire(block);
 }
 
+auto OutputBlocks::find(const OutputBlock& block) {
+    return std::find_if(blocks_.begin(), blocks_.end(), [&](auto& each) { return each.get() == &block; });
+}
+
+OutputBlock OutputBlocks::take_over(const OutputPiece& piece) {
+    if (piece.block->pieces > 1 || piece.block->size <= block_size) return {};
+    const auto found = find(*piece.block);
+    OutputBlock taken = std::move(**found);
+    blocks_.erase(found);
+    return taken;
+}
+
 void OutputBlocks::retire(OutputBlock& block) {
-    const auto found =
-        std::find_if(blocks_.begin(), blocks_.end(), [&](auto& each) { return each.get() == &block; });
+    const auto found = find(block);
     block.used = 0;
     if (block.size == block_size && spare_.size() < spare_blocks) spare_.push_back(std::move(*found));
     blocks_.erase(found);
@@ -65,7 +76,7 @@ void OutputQueue::add(const OutputPiece& piece, int64_t now) {
 }
 
 std::string_view OutputQueue::front(char* scratch, size_t room) const {
-    if (behind()) return {own_.data() + own_begin_, own_.size() - own_begin_};
+    if (behind()) return {own_.bytes.get() + own_begin_, own_.used - own_begin_};
     if (pieces_.empty()) return {};
     const OutputPiece& first = pieces_.front();
     if (pieces_.size() == 1 || first.size() >= room / 2)
@@ -108,20 +119,40 @@ void OutputQueue::sent(size_t size) {
 
 void OutputQueue::keep_rest(int64_t now) {
     for (const OutputPiece& piece : pieces_) {
+        OutputBlock whole = behind() ? OutputBlock{} : blocks_.take_over(piece);
+        if (whole.bytes) {
+            mark(now);
+            own_ = std::move(whole);
+            own_begin_ = piece.begin;
+            own_.used = piece.end;
+            continue;
+        }
         add_own(piece.block->bytes.get() + piece.begin, piece.size(), now);
         blocks_.release(*piece.block);
     }
     pieces_.clear();
 }
 
+// What is added next has come now.
+void OutputQueue::mark(int64_t now) {
+    if (marks_.empty() || now >= marks_.back().time + 1000)
+        marks_.push_back({own_position_ + own_.used - own_begin_, now});
+}
+
 void OutputQueue::add_own(const char* data, size_t size, int64_t now) {
-    if (own_begin_ > own_.size() / 2) {
-        own_.erase(own_.begin(), own_.begin() + static_cast<std::ptrdiff_t>(own_begin_));
+    if (own_.size - own_.used < size) {
+        const size_t kept = own_.used - own_begin_;
+        OutputBlock larger;
+        larger.size = std::max(kept + size, 2 * kept);
+        larger.bytes = std::make_unique_for_overwrite<char[]>(larger.size);
+        if (kept) memcpy(larger.bytes.get(), own_.bytes.get() + own_begin_, kept);
+        larger.used = kept;
+        own_ = std::move(larger);
         own_begin_ = 0;
     }
-    if (marks_.empty() || now >= marks_.back().time + 1000)
-        marks_.push_back({own_position_ + own_.size() - own_begin_, now});
-    own_.insert(own_.end(), data, data + size);
+    mark(now);
+    memcpy(own_.bytes.get() + own_.used, data, size);
+    own_.used += size;
 }
 
 void OutputQueue::clear() {

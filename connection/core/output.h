@@ -31,8 +31,11 @@ public:
     OutputPiece add(const _CBUFFER* buffers,
                     int count);        // valid until the next add() unless a queue takes it
     void release(OutputBlock& block);  // one piece less
+    // The whole block of a piece that is alone in a large one; otherwise nothing happens.
+    OutputBlock take_over(const OutputPiece& piece);
 
 private:
+    auto find(const OutputBlock& block);
     void retire(OutputBlock& block);
 
     std::vector<std::unique_ptr<OutputBlock>> blocks_;  // the last one is being filled
@@ -54,7 +57,7 @@ public:
     void clear();
 
     size_t size() const { return size_; }
-    bool behind() const { return own_begin_ < own_.size(); }
+    bool behind() const { return own_begin_ < own_.used; }
     int64_t oldest() const {
         return marks_.empty() ? INT64_MAX : marks_.front().time;
     }  // when its first byte came
@@ -67,12 +70,13 @@ private:
         uint64_t position;
         int64_t time;
     };
+    void mark(int64_t now);
     void add_own(const char* data, size_t size, int64_t now);
 
     OutputBlocks& blocks_;
     size_t size_ = 0;
     std::vector<OutputPiece> pieces_;  // of this pass; none while the peer is behind
-    std::vector<char> own_;            // what the peer did not take in time
+    OutputBlock own_;                  // what the peer did not take in time
     size_t own_begin_ = 0;
     uint64_t own_position_ = 0;  // of the first own byte in the stream of own bytes
     std::vector<Mark> marks_;

@@ -77,4 +77,20 @@ TEST_F(Output, WhatASlowPeerLeavesIsKeptAndItsAgeKnown) {
     EXPECT_EQ(OutputQueue::total, total_before);
 }
 
+TEST_F(Output, ALargeMessageStaysWhereItIsWhenThePeerIsSlow) {
+    std::string large(1'000'000, 'x');
+    for (size_t i = 0; i < large.size(); i += 1000) large[i] = static_cast<char>('a' + i / 1000 % 26);
+    add(first, large);
+    char scratch[64];
+    const char* const place = first.front(scratch, sizeof scratch).data();
+    first.sent(10);
+    first.keep_rest(0);
+    EXPECT_EQ(first.front(scratch, sizeof scratch).data(), place + 10);
+    add(second, "other");
+    add(first, "end");
+    EXPECT_EQ(drain(first, 100'000), large.substr(10) + "end");
+    EXPECT_EQ(drain(second, 64), "other");
+    EXPECT_EQ(OutputQueue::total, total_before);
+}
+
 }  // namespace
