@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 
@@ -154,7 +155,7 @@ void TLogServer::take_route(std::shared_ptr<const Route> next) {
         route_.swap(next);
     }
     // Outputs that are gone take their time to end: here, and not in a thread that logs.
-    while (next.use_count() > 1) std::this_thread::yield();
+    while (next.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 std::shared_ptr<const TLogServer::Route> TLogServer::route() const {

@@ -202,13 +202,16 @@ void LogFile::write_waiting() {
 }
 
 // Whoever deletes the file, perhaps to free the disk, wants neither its bytes kept nor the next lines lost.
-bool LogFile::was_deleted() const {
+// Others only empty it.
+void LogFile::see_what_became_of_segment() {
     struct stat status;
-    return segment_ >= 0 && fstat(segment_, &status) == 0 && status.st_nlink == 0;
+    if (segment_ < 0 || fstat(segment_, &status) != 0) return;
+    size_ = static_cast<uint64_t>(status.st_size);
+    if (status.st_nlink == 0) close_segment();
 }
 
 size_t LogFile::append(std::string_view lines) {
-    if (was_deleted()) close_segment();
+    see_what_became_of_segment();
     size_t written = 0;
     if (segment_ >= 0 || open_segment())
         while (written < lines.size()) {

@@ -30,7 +30,7 @@ private:
     bool open_segment();
     void close_segment();
     void expire_segments(const std::string& present) const;
-    bool was_deleted() const;
+    void see_what_became_of_segment();
 
     void flush_regularly();
     void write_waiting();

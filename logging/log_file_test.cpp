@@ -160,9 +160,14 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
                                                      std::to_string(1000 - kept) +
                                                      " lines were lost here: No space left on device\n"
                                                      "10:15:30.123 standard 05060 again\n");
+
+        std::filesystem::resize_file(name, 0);
+        std::ofstream(filler) << std::string(1 << 16, 'x');
+        file.write(log_record(text.c_str()));
+        EXPECT_EQ(read_whole_file(name).value(), "") << "an emptied file stays so";
     }
     const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 1) << told;
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
     umount(folder.path.c_str());
 }
 
