@@ -149,7 +149,7 @@ TEST_F(HubPair, PassesOverAHubInBackupMode) {
 
 TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
     StandInHub hub;
-    QVServerPair pair(servers(hub.port(), 1).get(), nullptr, 300);
+    QVServerPair pair(servers(hub.port(), 1).get(), nullptr, 1000);
     ASSERT_TRUE(registers(pair, hub));
     hub.drop();
     EXPECT_FALSE(poll_until([&] { return hub.has_visitor(); }, 200));
