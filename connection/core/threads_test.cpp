@@ -3,9 +3,9 @@
 
 #include <atomic>
 #include <cstring>
-#include <set>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "connection/connlib.h"
 #include "connection/testing/application.h"
@@ -24,8 +24,50 @@ struct Conversation {
     size_t next = 0;  // number of the message due
 };
 
-class Threads : public testing::TestWithParam<Way> {
+class SharedInstance {
 protected:
+    void start(int provider, int mode) {
+        ASSERT_EQ(ConnStartup(provider, mode, nullptr), CONN_SUCCESS);
+        ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    }
+    static void end() { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
+
+    // Threads that have joined the instance, each with a number from 0 on.
+    template <class Work>
+    std::vector<std::thread> threads(int count, Work work) const {
+        std::vector<std::thread> all;
+        for (int i = 0; i < count; ++i)
+            all.emplace_back([this, work, i] {
+                EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+                work(i);
+            });
+        return all;
+    }
+    static void join(std::vector<std::thread>& all) {
+        for (std::thread& each : all) each.join();
+    }
+
+    static CONN_HANDLE* serve(const CONN_CREATE& info, CONN_EVENT_PROC proc) {
+        CONN_ADDRESS any;
+        ConnInitPortAddress(&any, 0);
+        CONN_HANDLE* server = nullptr;
+        EXPECT_EQ(ConnCreateServer(&info, proc, &any, 100, &server), CONN_SUCCESS);
+        return server;
+    }
+    static int port_of(CONN_HANDLE* server) {
+        int port = 0;
+        EXPECT_EQ(ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port), CONN_SUCCESS);
+        return port;
+    }
+
+    CONN_INSTANCE* instance = nullptr;
+};
+
+class Threads : public testing::TestWithParam<Way>, protected SharedInstance {
+protected:
+    void SetUp() override { start(GetParam().provider, GetParam().mode); }
+    void TearDown() override { end(); }
+
     static constexpr int messages = 50;
 
     static int on_server_event(CONN_EVENT* event) {
@@ -97,25 +139,22 @@ INSTANTIATE_TEST_SUITE_P(Ways, Threads,
                                          Way{"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD}),
                          [](const auto& of) { return std::string(of.param.name); });
 
+class OneInstance : public testing::Test, protected SharedInstance {
+protected:
+    void SetUp() override { start(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED); }
+    void TearDown() override { end(); }
+};
+
 TEST_P(Threads, ShareAnInstance) {
     constexpr int workers = 4, clients = 10;  // of each
     finished = 0;
-    ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
-    CONN_INSTANCE* instance = nullptr;
-    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
     CONN_CREATE info{};
     info.protoid = CONN_PROTO_SIMPLE;
     CONN_ADDRESS address;
-    ConnInitPortAddress(&address, 0);
-    CONN_HANDLE* server = nullptr;
-    ASSERT_EQ(ConnCreateServer(&info, on_server_event, &address, 100, &server), CONN_SUCCESS);
-    int port = 0;
-    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
-    ConnInitHostPortAddress(&address, "127.0.0.1", port);
+    ConnInitHostPortAddress(&address, "127.0.0.1", port_of(serve(info, on_server_event)));
 
     std::vector<Conversation> talks(workers * clients);
-    const auto work = [&](int worker) {
-        ASSERT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+    auto all = threads(workers, [&](int worker) {
         for (int i = 0; i < clients; ++i) {
             CONN_CREATE how{};
             how.protoid = CONN_PROTO_SIMPLE;
@@ -127,61 +166,41 @@ TEST_P(Threads, ShareAnInstance) {
         use_timers();
         const int64_t end = g_clock64() + 60'000;
         while (finished < workers * clients && g_clock64() < end) ConnPoll(CONN_POLL_ALL, 10, nullptr);
-    };
-    std::vector<std::thread> threads;
-    for (int i = 0; i < workers; ++i) threads.emplace_back(work, i);
-    for (std::thread& each : threads) each.join();
+    });
+    join(all);
     EXPECT_EQ(finished, workers * clients);
-    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
-// One thread waits for everything, others for a single connection: all hear of it when there is more to
-// watch.
+// One waits for everything, the others for a single connection: all hear of it when there is more to watch.
 TEST_P(Threads, NoneSleepsThroughWhatIsNew) {
     static std::atomic<int> accepted;
     accepted = 0;
-    ASSERT_EQ(ConnStartup(GetParam().provider, GetParam().mode, nullptr), CONN_SUCCESS);
-    CONN_INSTANCE* instance = nullptr;
-    ConnGetInstance(&instance);
     const auto on_event = [](CONN_EVENT* event) {
         accepted += event->event == CONN_EVENT_ACCEPTED;
         return 0;
     };
-    const auto serve = [&] {
-        CONN_CREATE info{};
-        info.protoid = CONN_PROTO_TCP;
-        CONN_ADDRESS any;
-        ConnInitPortAddress(&any, 0);
-        CONN_HANDLE* server = nullptr;
-        EXPECT_EQ(ConnCreateServer(&info, on_event, &any, 0, &server), CONN_SUCCESS);
-        return server;
-    };
     constexpr int long_wait = 20'000;
-    CONN_HANDLE* const idle = serve();
-    const auto poll = [&](bool all) {
-        ConnStartup(0, CONN_JOIN, instance);
-        while ((all ? ConnPoll(CONN_POLL_ALL, long_wait, nullptr)
-                    : ConnPollConnection(idle, CONN_POLL_CONNECTION, long_wait, nullptr)) < CONN_ERROR_INIT) {
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    CONN_HANDLE* const idle = serve(info, on_event);
+    auto all = threads(4, [&](int number) {
+        while ((number ? ConnPollConnection(idle, CONN_POLL_CONNECTION, long_wait, nullptr)
+                       : ConnPoll(CONN_POLL_ALL, long_wait, nullptr)) < CONN_ERROR_INIT) {
         }
-    };
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i) threads.emplace_back(poll, i == 0);
+    });
     const int64_t begin = g_clock64();
     for (int i = 0; i < 20 && accepted == i; ++i) {
         ConnSleep(1);
-        int port = 0;
-        ConnIoCtl(serve(), PORT_GET_SOCKPORT, &port, sizeof port);
-        const auto peer = Peer::connected(port);
+        const auto peer = Peer::connected(port_of(serve(info, on_event)));
         while (accepted == i && g_clock64() - begin < long_wait / 2) ConnSleep(1);
     }
     EXPECT_EQ(accepted, 20);
     ConnShutDown();
-    for (std::thread& each : threads) each.join();
-    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+    join(all);
 }
 
 // Whoever is inside a callback for the first packet still has the others of the same input in hand.
-TEST(OwnFraming, KeepsItsOrderWhenSeveralThreadsPoll) {
+TEST_F(OneInstance, KeepsTheOrderOfItsInput) {
     static constexpr unsigned packets = 30'000;
     static std::atomic<unsigned> next;
     static std::atomic<int> astray;
@@ -202,40 +221,24 @@ TEST(OwnFraming, KeepsItsOrderWhenSeveralThreadsPoll) {
         std::this_thread::yield();
         return 0;
     };
-    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
-    CONN_INSTANCE* instance = nullptr;
-    ConnGetInstance(&instance);
     CONN_CREATE info{};
     info.protoid = CONN_PROTO_EXT;
     info.proto = &numbers;
-    CONN_ADDRESS any;
-    ConnInitPortAddress(&any, 0);
-    CONN_HANDLE* server = nullptr;
-    ASSERT_EQ(ConnCreateServer(&info, on_event, &any, 0, &server), CONN_SUCCESS);
-    int port = 0;
-    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
-
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 3; ++i)
-        threads.emplace_back([&] {
-            ConnStartup(0, CONN_JOIN, instance);
-            for (const int64_t end = g_clock64() + 30'000; next < packets && g_clock64() < end;)
-                ConnPoll(CONN_POLL_ALL, 10, nullptr);
-        });
+    const int port = port_of(serve(info, on_event));
+    auto all = threads(3, [&](int) {
+        for (const int64_t end = g_clock64() + 30'000; next < packets && g_clock64() < end;)
+            ConnPoll(CONN_POLL_ALL, 10, nullptr);
+    });
     const auto peer = Peer::connected(port);
-    std::string all;
-    for (unsigned i = 0; i < packets; ++i) all.append(reinterpret_cast<const char*>(&i), sizeof i);
-    peer->write(all);
-    for (std::thread& each : threads) each.join();
+    std::string bytes;
+    for (unsigned i = 0; i < packets; ++i) bytes.append(reinterpret_cast<const char*>(&i), sizeof i);
+    peer->write(bytes);
+    join(all);
     EXPECT_EQ(next, packets);
     EXPECT_EQ(astray, 0);
-    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
-TEST(BlockingConnection, EndsForItsWriterWhenAnotherThreadClosesIt) {
-    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
-    CONN_INSTANCE* instance = nullptr;
-    ConnGetInstance(&instance);
+TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
     const auto peer = Peer::listening();
     CONN_CREATE info{};
     info.protoid = CONN_PROTO_TCP;
@@ -244,30 +247,22 @@ TEST(BlockingConnection, EndsForItsWriterWhenAnotherThreadClosesIt) {
     CONN_HANDLE* client = nullptr;
     ASSERT_EQ(ConnConnect(&info, ConnDefaultEventProc, &address, &client), CONN_SUCCESS);
     const std::string more_than_fits(20'000'000, 'x');
-    std::thread writer([&] {
-        ConnStartup(0, CONN_JOIN, instance);
+    auto writer = threads(1, [&](int) {
         EXPECT_GE(ConnWrite(client, more_than_fits.data(), more_than_fits.size(), nullptr), CONN_ERROR_INIT);
     });
     ConnSleep(50);
     const int64_t begin = g_clock64();
     EXPECT_EQ(ConnClose(client, 0), CONN_SUCCESS);
-    writer.join();
+    join(writer);
     EXPECT_LT(g_clock64() - begin, 10'000);
-    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 
-TEST(Query, LetsOthersInAgainEvenAfterAClose) {
-    ASSERT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
-    CONN_INSTANCE* instance = nullptr;
-    ConnGetInstance(&instance);
+TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {
     CONN_CREATE info{};
     info.protoid = CONN_PROTO_TCP;
     info.arg = 7;
     info.cookie = &info;
-    CONN_ADDRESS any;
-    ConnInitPortAddress(&any, 0);
-    CONN_HANDLE* server = nullptr;
-    ASSERT_EQ(ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &server), CONN_SUCCESS);
+    CONN_HANDLE* const server = serve(info, ConnDefaultEventProc);
     void* cookie = nullptr;
     EXPECT_EQ(ConnQueryConnection(server, 8, &cookie), CONN_ERROR_HANDLE);
     EXPECT_EQ(ConnReleaseConnection(server), CONN_ERROR_STATE);
@@ -275,11 +270,8 @@ TEST(Query, LetsOthersInAgainEvenAfterAClose) {
     EXPECT_EQ(cookie, &info);
     EXPECT_EQ(ConnClose(server, 0), CONN_SUCCESS);
     EXPECT_EQ(ConnReleaseConnection(server), CONN_SUCCESS);
-    std::thread([&] {
-        ConnStartup(0, CONN_JOIN, instance);
-        EXPECT_EQ(ConnIsValidConnection(server), CONN_ERROR_HANDLE);
-    }).join();
-    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+    auto other = threads(1, [&](int) { EXPECT_EQ(ConnIsValidConnection(server), CONN_ERROR_HANDLE); });
+    join(other);
 }
 
 }  // namespace
