@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <climits>
 #include <memory>
 #include <string>
 #include <vector>
@@ -242,7 +243,8 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
     close(ends[1]);
 }
 
-// The server waits a little, and does nothing meanwhile; then everybody gets in.
+// The server waits a little, and does nothing meanwhile; then everybody gets in, and perhaps a stranger who
+// tries this port.
 TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     const int port = serve();
     const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
@@ -261,7 +263,7 @@ TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     setrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_LT(polls, 30);
     EXPECT_EQ(accepted, nullptr);
-    EXPECT_TRUE(poll_until([&] { return heard.size() == 3; }));
+    EXPECT_TRUE(poll_until([&] { return heard.size() >= 3; }));
 }
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
@@ -350,6 +352,35 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         return 0;
     };
     EXPECT_EXIT(_exit(connect_both_ways() != 0), testing::ExitedWithCode(0), "");
+}
+
+// As a daemon may run, whose prints would go to a peer otherwise.
+TEST(StandardStreams, AreNoConnectionsEvenWhenTheyAreClosed) {
+    static int lowest;
+    const auto lowest_handle = [] {
+        for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(fd);
+        lowest = INT_MAX;
+        ConnStartup(CONN_PROVIDER_SELECT, CONN_SINGLE_THREADED, nullptr);
+        const auto on_event = [](CONN_EVENT* event) {
+            lowest = std::min(lowest, static_cast<int>(reinterpret_cast<intptr_t>(event->handle)));
+            return 0;
+        };
+        for (const int protocol : {CONN_PROTO_TCP, CONN_PROTO_UDP}) {
+            CONN_CREATE info{};
+            info.protoid = protocol;
+            CONN_ADDRESS address;
+            CONN_HANDLE *server = nullptr, *client = nullptr;
+            int port = 0;
+            ConnInitPortAddress(&address, 0);
+            ConnCreateServer(&info, on_event, &address, 0, &server);
+            ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+            ConnInitHostPortAddress(&address, "127.0.0.1", port);
+            if (ConnConnect(&info, on_event, &address, &client) != CONN_SUCCESS) return -1;
+            ConnPoll(CONN_POLL_ALL, 100, nullptr);
+        }
+        return lowest;
+    };
+    EXPECT_EXIT(_exit(lowest_handle()), testing::ExitedWithCode(STDERR_FILENO + 1), "");
 }
 
 }  // namespace

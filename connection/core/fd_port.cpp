@@ -1,5 +1,6 @@
 #include "connection/core/fd_port.h"
 
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -140,6 +141,12 @@ void FDPort::address_pair(CONN_ADDRESS (&pair)[2]) const {
 // ---- what the descriptor waits for --------------------------------------------------------------
 
 int FDPort::adopt(int fd) {
+    // A program may run without its standard streams. What it prints must not reach a peer.
+    if (fd <= STDERR_FILENO) {
+        const Descriptor low(fd);
+        fd = fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+        if (fd < 0) return CONN_ERROR_HANDLE;
+    }
     auto descriptor = std::make_shared<Descriptor>(fd);
     if (ConnVerifyFileDescriptor(fd) != CONN_SUCCESS || !lib().serves(fd)) {
         conn_traced("ConnVerifyFileDescriptor(fd)", CONN_ERROR_HANDLE);

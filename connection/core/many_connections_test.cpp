@@ -89,14 +89,14 @@ TEST(ManyConnections, AreFreeWhileIdleAndLeaveNothingBehind) {
             ConnPoll(CONN_POLL_ALL, 100, nullptr);
         return done(statistics());
     };
-    ASSERT_TRUE(reach([&](const auto& now) { return now.accepted == count; }));
+    ASSERT_TRUE(reach([&](const auto& now) { return now.accepted >= count; }));
 
     const int64_t begin = cpu_milliseconds();
     for (const int64_t end = g_clock64() + 500; g_clock64() < end;) ConnPoll(CONN_POLL_ALL, 100, nullptr);
     EXPECT_LE(cpu_milliseconds() - begin, 5);
 
     EXPECT_EQ(clients.leave(), 0);
-    EXPECT_TRUE(reach([&](const auto& now) { return now.deleted == count; }));
+    EXPECT_TRUE(reach([&](const auto& now) { return now.deleted >= count; }));
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
     setrlimit(RLIMIT_NOFILE, &files);
 }

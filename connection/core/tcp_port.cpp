@@ -74,15 +74,16 @@ private:
 // ---- connecting ---------------------------------------------------------------------------------
 
 int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
-    const int fd = socket(local.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (fd < 0) {
+    const int created = socket(local.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (created < 0) {
         conn_traced("socket(tcp)", errno);
         return CONN_ERROR_INIT;
     }
-    if (adopt(fd) != CONN_SUCCESS) return CONN_ERROR_INIT;
-    conn_set_nodelay(fd, 1);
-    return !bind_now || bind(fd, system_address(local), static_cast<socklen_t>(size)) == 0 ? CONN_SUCCESS
-                                                                                           : CONN_ERROR_BIND;
+    if (adopt(created) != CONN_SUCCESS) return CONN_ERROR_INIT;
+    conn_set_nodelay(fd(), 1);
+    return !bind_now || bind(fd(), system_address(local), static_cast<socklen_t>(size)) == 0
+               ? CONN_SUCCESS
+               : CONN_ERROR_BIND;
 }
 
 int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
@@ -174,7 +175,7 @@ bool FDTCPPort::accept_one() {
     FDTCPPort& port = *transport;
     const Visit created(connection().accept(std::move(transport)));
     if (port.adopt(accepted) != CONN_SUCCESS) return true;
-    conn_set_nodelay(accepted, 1);
+    conn_set_nodelay(port.fd(), 1);
     const int on = 1;  // a peer that vanished without a word must not hold its descriptor forever
     setsockopt(accepted, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     port.set_state(PORT_STATE_ACCEPTING);

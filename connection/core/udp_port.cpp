@@ -47,10 +47,10 @@ private:
 };
 
 int FDUDPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
-    const int fd = socket(local.sa_family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (fd < 0) return conn_traced("socket(udp)", CONN_ERROR_INIT);
-    if (adopt(fd) != CONN_SUCCESS) return CONN_ERROR_INIT;
-    if (bind_now && bind(fd, reinterpret_cast<const sockaddr*>(&local), static_cast<socklen_t>(size)) < 0)
+    const int created = socket(local.sa_family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (created < 0) return conn_traced("socket(udp)", CONN_ERROR_INIT);
+    if (adopt(created) != CONN_SUCCESS) return CONN_ERROR_INIT;
+    if (bind_now && bind(fd(), reinterpret_cast<const sockaddr*>(&local), static_cast<socklen_t>(size)) < 0)
         return conn_traced("bind(udp)", CONN_ERROR_BIND);
     return CONN_SUCCESS;
 }
