@@ -349,7 +349,12 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         ConnInitSocketAddress(&bytes, &address, sizeof address);
         for (const CONN_ADDRESS* to : {&text, &bytes})
             if (const int result = ConnConnect(&info, ConnDefaultEventProc, to, &client)) return result;
-        return 0;
+        ConnCleanup(nullptr);
+
+        setenv("VTRX_CONN_USE_PROXY", "address=127.0.0.1;port=1080", 1);
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+        info.flags = CONN_ASYNC;
+        return ConnConnect(&info, ConnDefaultEventProc, &text, &client);
     };
     EXPECT_EXIT(_exit(connect_both_ways() != 0), testing::ExitedWithCode(0), "");
 }

@@ -7,24 +7,42 @@
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
 
+namespace {
+
+// Family 0 when it is none. With IPv6 on, an IPv4 address comes as a mapped one.
+sockaddr_in ipv4_of(const _CONN_SOCKADDR& address) {
+    sockaddr_in ipv4 = {};
+    sockaddr_in6 mapped;
+    memcpy(&mapped, &address, sizeof mapped);
+    if (address.sa_family == AF_INET) {
+        memcpy(&ipv4, &address, sizeof ipv4);
+    } else if (address.sa_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&mapped.sin6_addr)) {
+        ipv4.sin_family = AF_INET;
+        ipv4.sin_port = mapped.sin6_port;
+        memcpy(&ipv4.sin_addr, &mapped.sin6_addr.s6_addr[12], sizeof ipv4.sin_addr);
+    }
+    return ipv4;
+}
+
+}  // namespace
+
 std::unique_ptr<ConnPort> make_socks_proxy(const CONN_ADDRESS& proxy) {
     return std::make_unique<ConnSocksProxy>(proxy);
 }
 
 int ConnSocksProxy::Connect(const CONN_ADDRINFO& target, int flags) {
-    if (target.saddr.sa_family != AF_INET)
-        return CONN_ERROR_INTERNAL;  // the request has room for nothing else
-    memcpy(&target_, &target.saddr, sizeof target_);
+    target_ = ipv4_of(target.saddr);
+    if (!target_.sin_family) return CONN_ERROR_INTERNAL;  // the request has room for nothing else
     blocking_ = !(flags & CONN_ASYNC);
 
     CONN_ADDRINFO proxy = {};
     int result;
     {
         Unlocked look_up(lib().lock);
-        result = ConnGetAddressInfo(&proxy_, 0, proxy, RES_IPV4_V6);
+        result = _ConnAddressGetSockAddrEx(&proxy_, proxy.saddr, proxy.sa_size, RES_IPV4_V6);
     }
     if (result >= CONN_ERROR_INIT)
-        return conn_traced("ConnGetAddressInfo(&config.proxyAddress, 0, addrInfo, RES_IPV4_V6)", result);
+        return conn_traced("_ConnAddressGetSockAddrEx(&proxy,saddr,size,RES_IPV4_V6)", result);
     if (!in_use()) return CONN_ERROR_ABORTED;
     result = ConnPort::Connect(proxy, flags);
     if (result >= CONN_ERROR_INIT) return conn_traced("Port::Connect2(addrInfo,flags)", result);

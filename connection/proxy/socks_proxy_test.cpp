@@ -56,6 +56,14 @@ TEST_P(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
     EXPECT_EQ(await(*peer, 6), "answer");
 }
 
+TEST_P(SocksProxy, NeedsNoName) {
+    EveryMode::TearDown();
+    setenv("VTRX_CONN_USE_PROXY", "address=127.0.0.9;port=1080", 1);  // which no name leads to
+    EveryMode::SetUp();
+    CONN_HANDLE* client;
+    EXPECT_EQ(connect(80, CONN_ASYNC, &client), CONN_SUCCESS);
+}
+
 TEST_P(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
     const struct {
         string answers;
