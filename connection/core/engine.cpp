@@ -201,6 +201,8 @@ void ConnLib::wake() {
 }
 
 ConnLib::Waiting::Waiting(ConnLib& lib) : lib_(lib), wakes_(lib.wakes_) {
+    for (Reading* each : lib_.readings_)
+        if (each->thread_ == std::this_thread::get_id()) each->give_up();
     ++lib_.waiting_;
 }
 
@@ -210,6 +212,31 @@ ConnLib::Waiting::~Waiting() {
     if (wakes_ == lib_.wakes_ || --lib_.asleep_) return;
     uint64_t count;
     [[maybe_unused]] const ssize_t taken = read(lib_.wake_fd_, &count, sizeof count);
+}
+
+ConnLib::Reading::Reading(FDPort& port)
+    : lib_(port.lib()), port_(&port), thread_(std::this_thread::get_id()) {
+    if (lib_.lock.multi_threaded()) lib_.readings_.push_back(this);
+}
+
+ConnLib::Reading::~Reading() {
+    give_up();
+    std::erase(lib_.readings_, this);
+}
+
+void ConnLib::Reading::give_up() {
+    FDPort* const port = std::exchange(port_, nullptr);
+    if (port && more_came_ && port->in_use()) port->resume_input();
+}
+
+bool ConnLib::is_read_elsewhere(FDPort& port) {
+    for (Reading* each : readings_) {
+        if (each->port_ != &port || each->thread_ == std::this_thread::get_id()) continue;
+        each->more_came_ = true;
+        port.pause_input();
+        return true;
+    }
+    return false;
 }
 
 void ConnLib::has_output(const FDPort& port) {

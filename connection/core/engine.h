@@ -97,6 +97,24 @@ public:
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
+    // The calling thread is busy with a connection's input, of which it may have more in hand. Other threads
+    // leave the connection alone, unless this one waits for more from within a callback.
+    class Reading {
+    public:
+        explicit Reading(FDPort& port);
+        ~Reading();
+        Reading(const Reading&) = delete;
+        Reading& operator=(const Reading&) = delete;
+        void give_up();
+
+    private:
+        friend class ConnLib;
+        ConnLib& lib_;
+        FDPort* port_;  // null: given up
+        const std::thread::id thread_;
+        bool more_came_ = false;  // as another thread has noticed
+    };
+    bool is_read_elsewhere(FDPort& port);
     void has_output(const FDPort& port);  // to be written at the start of the next pass
     void wake();                          // a thread that waits looks again
 
@@ -188,6 +206,7 @@ private:
     ConnTimerQueue timers_;
     std::deque<ConnTimerQueue::Expired> background_;
     std::list<RunningTimer> running_;
+    std::vector<Reading*> readings_;  // none in a single-threaded instance
 
     std::list<KeptEvent> kept_;  // oldest first
     const bool networked_;

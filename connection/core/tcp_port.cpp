@@ -10,8 +10,6 @@
 #include <chrono>
 #include <climits>
 #include <cstring>
-#include <thread>
-#include <utility>
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
@@ -61,8 +59,6 @@ private:
     int wait_until_writable(Clock::time_point end);
     int send_blocking(const _CBUFFER* buffers, int count);
 
-    std::thread::id reader_;  // the thread that is busy with the last input
-    bool more_came_ = false;  // meanwhile, as another one has noticed
     OutputQueue output_;
     int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
@@ -223,20 +219,12 @@ void FDTCPPort::read(int events) {
         if (events & BROKEN) ended_unheard();
         return;
     }
-    const auto nobody = std::thread::id{};
-    const auto self = lib().lock.multi_threaded() ? std::this_thread::get_id() : nobody;
-    if (reader_ != nobody && reader_ != self) {
-        more_came_ = true;
-        pause_input();
-        return;
-    }
+    if (lib().is_read_elsewhere(*this)) return;
     char buffer[read_size];
     const ssize_t size = recv(fd(), buffer, sizeof buffer, MSG_DONTWAIT);
     if (size > 0) {
-        const auto outer = std::exchange(reader_, self);
+        const ConnLib::Reading here(*this);
         notify(CONN_EVENT_INPUT, buffer, static_cast<size_t>(size));
-        reader_ = outer;
-        if (outer == nobody && std::exchange(more_came_, false) && in_use()) resume_input();
         return;
     }
     const int error = size < 0 ? errno : 0;

@@ -238,6 +238,42 @@ TEST_F(OneInstance, KeepsTheOrderOfItsInput) {
     EXPECT_EQ(astray, 0);
 }
 
+// While other threads poll everything, too, and may be the ones to read it.
+TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
+    static const Peer* peer;
+    static std::atomic<int> answered;
+    answered = 0;
+    const auto ask_again = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_REQUEST) return 0;
+        auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
+        conn_free_queue(queue);
+        if (answered++) return 0;
+        peer->write(std::string("\0\0\0\1b", 5));
+        // It comes with a call of its own if this thread reads it, else it waits in the queue.
+        const auto has_come = [&] { return answered > 1 || !conn_queue_is_empty(queue); };
+        for (const int64_t end = g_clock64() + 5'000; !has_come() && g_clock64() < end;)
+            ConnPollConnection(event->handle, CONN_POLL_CONNECTION, 10, nullptr);
+        EXPECT_TRUE(has_come());
+        answered += 10;
+        return 0;
+    };
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_SIMPLE;
+    const int port = port_of(serve(info, ask_again));
+    for (int round = 0; round < 10; ++round) {
+        answered = 0;
+        const auto connected = Peer::connected(port);
+        peer = connected.get();
+        auto all = threads(3, [](int) {
+            for (const int64_t end = g_clock64() + 10'000; answered < 10 && g_clock64() < end;)
+                ConnPoll(CONN_POLL_ALL, 10, nullptr);
+        });
+        connected->write(std::string("\0\0\0\1a", 5));
+        join(all);
+        ASSERT_GE(answered, 10);
+    }
+}
+
 TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
     const auto peer = Peer::listening();
     CONN_CREATE info{};
