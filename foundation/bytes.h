@@ -2,10 +2,20 @@
 // Whoever reads a length from outside reads it and what it announces here, and nowhere else.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <string_view>
+
+// Messages are read by the million each second: one load, where a loop over the bytes takes several.
+template <class T>
+constexpr T from_big_endian(T value) {
+    if constexpr (std::endian::native == std::endian::big || sizeof value == 1) return value;
+    if constexpr (sizeof value == 2) return __builtin_bswap16(value);
+    if constexpr (sizeof value == 4) return __builtin_bswap32(value);
+    if constexpr (sizeof value == 8) return __builtin_bswap64(value);
+}
 
 // Once a read asks for more than is left, the reader has failed: that read and all later ones give zero
 // or nothing, so a caller may read a whole record and ask failed() once, before it believes any of it.
@@ -14,10 +24,10 @@ public:
     ByteReader(const void* data, size_t size)
         : begin_(static_cast<const uint8_t*>(data)), at_(begin_), end_(begin_ + (data ? size : 0)) {}
 
-    uint8_t u8() { return static_cast<uint8_t>(number(1)); }
-    uint16_t u16() { return static_cast<uint16_t>(number(2)); }
-    uint32_t u32() { return static_cast<uint32_t>(number(4)); }
-    uint64_t u64() { return number(8); }
+    uint8_t u8() { return number<uint8_t>(); }
+    uint16_t u16() { return number<uint16_t>(); }
+    uint32_t u32() { return number<uint32_t>(); }
+    uint64_t u64() { return number<uint64_t>(); }
 
     // The next `count` bytes, in place; nothing when fewer are left.
     const uint8_t* take(size_t count) {
@@ -40,12 +50,11 @@ public:
     void fail() { failed_ = true; }  // for a caller that found the bytes to be nonsense
 
 private:
-    uint64_t number(size_t bytes) {
-        const uint8_t* from = take(bytes);
-        uint64_t value = 0;
-        if (from)
-            for (size_t i = 0; i < bytes; i++) value = value << 8 | from[i];
-        return value;
+    template <class T>
+    T number() {
+        T value = 0;
+        if (const uint8_t* from = take(sizeof value)) std::memcpy(&value, from, sizeof value);
+        return from_big_endian(value);
     }
 
     const uint8_t* begin_;

@@ -71,8 +71,9 @@ int CGQVSubscriptionManager::populate_clients(const CGQVMessageInt& message,
 
 int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
                                     std::vector<CONN_HANDLE*>& recipients) const {
-    const auto found = subscribers_.find(interest);
-    if (found == subscribers_.end()) return 0;
+    const auto& subscribers = subscribers_[interest.kind];
+    const auto found = subscribers.find(interest);
+    if (found == subscribers.end()) return 0;
     const size_t before = recipients.size();
     for (CGQVClientProxy* client : found->second)
         if (client->choose_for(message)) recipients.push_back(client->connection());
@@ -80,14 +81,15 @@ int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
 }
 
 void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* client) {
-    if (client->interests.insert(interest).second) subscribers_[interest].push_back(client);
+    if (client->interests.insert(interest).second) subscribers_[interest.kind][interest].push_back(client);
 }
 
 void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
     for (const Interest& interest : client->interests) {
-        const auto found = subscribers_.find(interest);
+        auto& subscribers = subscribers_[interest.kind];
+        const auto found = subscribers.find(interest);
         std::erase(found->second, client);
-        if (found->second.empty()) subscribers_.erase(found);
+        if (found->second.empty()) subscribers.erase(found);
     }
     client->interests.clear();
     CGQVLogSystem::instance()->message(23004, client->get_handle());

@@ -40,5 +40,6 @@ private:
     void add(const Interest& interest, CGQVClientProxy* client);
     int append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
 
-    std::unordered_map<Interest, std::vector<CGQVClientProxy*>> subscribers_;  // none of the lists is empty
+    // By kind, as few kinds are in use and an empty table costs no hash. None of the lists is empty.
+    std::unordered_map<Interest, std::vector<CGQVClientProxy*>> subscribers_[Interest::Everything + 1];
 };
