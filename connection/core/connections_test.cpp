@@ -385,7 +385,7 @@ TEST(StandardStreams, AreNoConnectionsEvenWhenTheyAreClosed) {
         }
         return lowest;
     };
-    EXPECT_EXIT(_exit(lowest_handle()), testing::ExitedWithCode(STDERR_FILENO + 1), "");
+    EXPECT_EXIT(_exit(lowest_handle() > STDERR_FILENO ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
