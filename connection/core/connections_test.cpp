@@ -14,12 +14,6 @@ namespace {
 
 using testing::ElementsAre;
 
-struct Way {
-    const char* name;
-    int provider;
-    int mode;
-};
-
 class Connections : public testing::TestWithParam<Way>, protected Application {
 protected:
     void SetUp() override {
@@ -28,17 +22,7 @@ protected:
     void TearDown() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
 };
 
-INSTANTIATE_TEST_SUITE_P(Ways, Connections,
-                         testing::Values(Way{"epoll", CONN_PROVIDER_EPOLL, CONN_SINGLE_THREADED},
-                                         Way{"poll", CONN_PROVIDER_POLL, CONN_SINGLE_THREADED},
-                                         Way{"select", CONN_PROVIDER_SELECT, CONN_SINGLE_THREADED},
-                                         Way{"epoll_threads", CONN_PROVIDER_EPOLL, CONN_MULTI_THREADED},
-                                         Way{"poll_threads", CONN_PROVIDER_POLL, CONN_MULTI_THREADED},
-                                         Way{"select_threads", CONN_PROVIDER_SELECT, CONN_MULTI_THREADED},
-                                         Way{"epoll_network", CONN_PROVIDER_EPOLL, CONN_NETWORK_THREAD},
-                                         Way{"poll_network", CONN_PROVIDER_POLL, CONN_NETWORK_THREAD},
-                                         Way{"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD}),
-                         [](const auto& of) { return std::string(of.param.name); });
+INSTANTIATE_TEST_SUITE_P(Ways, Connections, testing::ValuesIn(ways), way_name);
 
 TEST_P(Connections, TellWhatHappensInOrder) {
     react = [&](CONN_EVENT& event) {

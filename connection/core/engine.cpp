@@ -193,9 +193,10 @@ void ConnLib::Print() {
 // ---- polling ------------------------------------------------------------------------------------
 
 void ConnLib::wake() {
-    if (waiting_ == 0 || asleep_ || wake_fd_ < 0) return;
-    asleep_ = waiting_;
+    if (waiting_ == 0 || wake_fd_ < 0) return;
     ++wakes_;
+    // An earlier call may still stand. It stays until all have noticed who wait now, too.
+    if (std::exchange(asleep_, waiting_) > 0) return;
     const uint64_t one = 1;
     [[maybe_unused]] const ssize_t written = write(wake_fd_, &one, sizeof one);
 }

@@ -12,12 +12,6 @@
 
 namespace {
 
-struct Way {
-    const char* name;
-    int provider;
-    int mode;
-};
-
 // What every callback of a connection touches without a lock of its own: they must not overlap.
 struct Conversation {
     int calls = 0;
@@ -130,14 +124,7 @@ protected:
 };
 std::atomic<int> Threads::finished;
 
-INSTANTIATE_TEST_SUITE_P(Ways, Threads,
-                         testing::Values(Way{"epoll", CONN_PROVIDER_EPOLL, CONN_MULTI_THREADED},
-                                         Way{"poll", CONN_PROVIDER_POLL, CONN_MULTI_THREADED},
-                                         Way{"select", CONN_PROVIDER_SELECT, CONN_MULTI_THREADED},
-                                         Way{"epoll_network", CONN_PROVIDER_EPOLL, CONN_NETWORK_THREAD},
-                                         Way{"poll_network", CONN_PROVIDER_POLL, CONN_NETWORK_THREAD},
-                                         Way{"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD}),
-                         [](const auto& of) { return std::string(of.param.name); });
+INSTANTIATE_TEST_SUITE_P(Ways, Threads, testing::ValuesIn(ways + 3, std::end(ways)), way_name);
 
 class OneInstance : public testing::Test, protected SharedInstance {
 protected:

@@ -171,3 +171,27 @@ inline std::string mode_name(const testing::TestParamInfo<ConnStartMode>& of) {
            : of.param == CONN_MULTI_THREADED ? "multi"
                                              : "network";
 }
+
+// Every way to wait in every threading mode, the single-threaded ones first.
+struct Way {
+    const char* name;
+    int provider;
+    int mode;
+};
+constexpr Way ways[] = {
+    {"epoll", CONN_PROVIDER_EPOLL, CONN_SINGLE_THREADED},
+    {"poll", CONN_PROVIDER_POLL, CONN_SINGLE_THREADED},
+    {"select", CONN_PROVIDER_SELECT, CONN_SINGLE_THREADED},
+    {"epoll_threads", CONN_PROVIDER_EPOLL, CONN_MULTI_THREADED},
+    {"poll_threads", CONN_PROVIDER_POLL, CONN_MULTI_THREADED},
+    {"select_threads", CONN_PROVIDER_SELECT, CONN_MULTI_THREADED},
+    {"epoll_network", CONN_PROVIDER_EPOLL, CONN_NETWORK_THREAD},
+    {"poll_network", CONN_PROVIDER_POLL, CONN_NETWORK_THREAD},
+    {"select_network", CONN_PROVIDER_SELECT, CONN_NETWORK_THREAD},
+};
+inline std::string way_name(const testing::TestParamInfo<Way>& of) {
+    return of.param.name;
+}
+inline void PrintTo(const Way& way, std::ostream* out) {
+    *out << way.name;
+}
