@@ -10,6 +10,7 @@
 #include <chrono>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
@@ -64,6 +65,7 @@ private:
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
     bool writing_ = false;             // a thread is in such a write
     int write_error_ = 0;              // told once the input has been read to its end
+    bool starved_ = false;             // can't accept; told once
     PortTimer accept_timer_;
 };
 
@@ -163,17 +165,20 @@ bool FDTCPPort::accept_one() {
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
         if (errno == ECONNABORTED || errno == EINTR) return true;
         // Out of descriptors or memory: the connection goes on waiting, and would be reported without end.
+        if (!std::exchange(starved_, true))
+            conn_error_line("Connections have to wait: %s\n", strerror(errno));
         stop_waiting_for(READABLE);
         accept_timer_.start(*this, "$accept", PORT_RESUME_ACCEPTING, accept_pause);
         return false;
     }
+    starved_ = false;
     auto transport = std::make_unique<FDTCPPort>(lib().output_blocks);
     FDTCPPort& port = *transport;
     const Visit created(connection().accept(std::move(transport)));
     if (port.adopt(accepted) != CONN_SUCCESS) return true;
     conn_set_nodelay(port.fd(), 1);
     const int on = 1;  // a peer that vanished without a word must not hold its descriptor forever
-    setsockopt(accepted, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(port.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     port.set_state(PORT_STATE_ACCEPTING);
     CONN_ADDRESS pair[2];
     port.address_pair(pair);
