@@ -4,7 +4,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <utility>
 
 #include "connection/core/engine.h"
@@ -250,7 +252,7 @@ int FDPort::Control(int command, void* arg, int size) {
         case PORT_GET_HIGH_WATER:
             return store(high_water_);
         case PORT_GET_OUTPUT_SIZE:
-            return store(static_cast<int>(output_size()));
+            return store(static_cast<int>(std::min<size_t>(output_size(), INT_MAX)));
         case PORT_GET_STATE:
             return store(state_);
         case PORT_GET_HELD:

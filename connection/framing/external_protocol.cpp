@@ -96,7 +96,10 @@ int ConnExternalProtocol::HandleInput(const void* data, size_t size, const CONN_
         RaiseException(CONN_ERROR_MEMORY, 0, nullptr);
         return CONN_ERROR_MEMORY;
     }
-    kept_.assign(input, input + size);
+    if (size == all.size())
+        kept_.swap(all);  // the start of a long packet stays where it is
+    else
+        kept_.assign(input, input + size);
     return CONN_SUCCESS;
 }
 

@@ -205,6 +205,37 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     EXPECT_EQ(living, 0);
 }
 
+TEST_P(Protocols, ALongPacketOfAnApplicationsOwnGrowsInPlace) {
+    static constexpr int length = 2'000'000;
+    static std::vector<const unsigned char*> places;
+    places.clear();
+    protocol long_packets = {};
+    long_packets.proto_packet_length = [](connection*, unsigned char* data, int) {
+        if (places.empty() || places.back() != data) places.push_back(data);
+        return length;
+    };
+    long_packets.proto_process_input = [](connection*, unsigned char* data, int size, unsigned char** out,
+                                          int* out_size) {
+        *out = data;
+        *out_size = size;
+        return 0;
+    };
+    CONN_CREATE how = info(0, CONN_PROTO_EXT);
+    how.proto = &long_packets;
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    const auto peer = Peer::connected(port);
+    for (int sent = 0; sent < length; sent += length / 40) {
+        peer->write(string(length / 40, 'x'));
+        poll_until([] { return false; }, 1);
+    }
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].input.size() == length; }));
+    EXPECT_LT(places.size(), 20u);
+}
+
 TEST(ProtocolTables, HaveNames) {
     EXPECT_EQ(conn_get_protocol_by_name("STREAM"), &conn_tcp_protocol);
     EXPECT_EQ(conn_get_protocol_by_name(nullptr), &conn_simple_protocol);
