@@ -1,8 +1,15 @@
 #include "standins/security_module/channel.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "connection/results.h"
 #include "standins/security_module/certificate_info.h"
 #include "standins/security_module/log.h"
+
+namespace {
+constexpr int record_size = 16384;  // of readable bytes, at most
+}
 
 int Channel::Release() {
     const int left = --references_;
@@ -52,11 +59,25 @@ int Channel::HandleInput(const void* bytes, int count, void* cookie) {
 }
 
 int Channel::Send(const void* bytes, int count) {
+    constexpr int longest = 1 << 30;
     if (state_ != open) return CONN_ERROR_STATE;
-    if (count <= 0) return CONN_SUCCESS;
-    ERR_clear_error();
-    const int written = SSL_write(ssl_.get(), bytes, count);
-    return written == count ? write_produced() : fail(SSL_get_error(ssl_.get(), written));
+    if (count > longest) return CONN_ERROR_ARG;
+    // A long message leaves OpenSSL's buffer record by record, as that is slow to grow; but it is passed on
+    // in one piece, which nobody's message can get into.
+    std::vector<char> collected;
+    if (count > record_size) collected.reserve(static_cast<size_t>(count) + static_cast<size_t>(count) / 64);
+    for (int done = 0, part; done < count; done += part) {
+        part = std::min(count - done, record_size);
+        ERR_clear_error();
+        const int written = SSL_write(ssl_.get(), static_cast<const char*>(bytes) + done, part);
+        if (written != part) return fail(SSL_get_error(ssl_.get(), written));
+        if (count <= record_size) break;
+        const size_t before = collected.size();
+        collected.resize(before + BIO_pending(to_peer_));
+        BIO_read(to_peer_, collected.data() + before, static_cast<int>(collected.size() - before));
+    }
+    return collected.empty() ? write_produced()
+                             : connection_.Write(collected.data(), static_cast<int>(collected.size()));
 }
 
 int Channel::shake_hands() {
@@ -78,7 +99,7 @@ int Channel::shake_hands() {
 
 // Collects small records, so that the layers above see them together.
 int Channel::deliver(void* cookie) {
-    char buffer[16384];
+    char buffer[record_size];
     for (;;) {
         int filled = 0, error = SSL_ERROR_NONE;
         while (filled < static_cast<int>(sizeof buffer) && error == SSL_ERROR_NONE) {
