@@ -193,17 +193,20 @@ TEST_P(Tls, AnOpenConnectionIsUpgraded) {
     ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
     use("certificate=server.pem;certificate-key=server.key");
+    const string several_records(100'000, 'p');
     react = [&](CONN_EVENT& event) {
         if (event.event == CONN_EVENT_REQUEST && event.handle == client) {
             use("trusted-ca=ca.pem;tls-target-name-check=host");
-            EXPECT_EQ(ConnUpgradeSecurity(client, properties, 0, "protected", 9), CONN_SUCCESS);
+            EXPECT_EQ(
+                ConnUpgradeSecurity(client, properties, 0, several_records.data(), several_records.size()),
+                CONN_SUCCESS);
         }
     };
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, "go", 2), CONN_SUCCESS);
     EXPECT_EQ(ConnWrite(accepted, "too early", 9, nullptr), CONN_ERROR_STATE);
     ASSERT_TRUE(poll_until([&] { return !heard[accepted].messages.empty(); }));
     EXPECT_THAT(heard[client].messages, ElementsAre("go"));
-    EXPECT_THAT(heard[accepted].messages, ElementsAre("protected"));
+    EXPECT_THAT(heard[accepted].messages, ElementsAre(several_records));
     for (CONN_HANDLE* end : {client, accepted})
         EXPECT_THAT(heard[end].events, Contains(CONN_EVENT_SECURITY_UPGRADED));
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_INIT);
