@@ -253,35 +253,36 @@ TEST_F(LibraryDnsmasqTest, ServesConnectionsInEveryMode) {
 
 TEST_F(LibraryDnsmasqTest, ServesSeveralThreads) {
     constexpr int threads = 4, names = 50;
-    static std::atomic<int> told;
     static std::atomic<int> right;
-    told = right = 0;
-    const auto tell = [](int, void*, int, void* host, time_t) {
-        if (ip_of(static_cast<hostent*>(host)) == "10.1.2.5") ++right;
-        ++told;
+    right = 0;
+    const auto tell = [](int, void* told, int, void* host, time_t) {
+        right += ip_of(static_cast<hostent*>(host)) == "10.1.2.5";
+        ++*static_cast<std::atomic<int>*>(told);
     };
     ASSERT_EQ(conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED), 0);
     gdns_set_gdns_server(NameServer::address().c_str());
-    std::atomic<int> asked = 0, answered = 0;
     std::vector<std::thread> running;
     for (int i = 0; i < threads; i++)
         running.emplace_back([&] {
             const int client = gdns_open_2(tell, 0);
+            int asked = 0;
+            std::atomic<int> told = 0;
             for (int name = 0; name < names; name++) {
                 hostent* host = nullptr;
                 const std::string text = "name" + std::to_string(name) + ".many.test";
-                const int result = gdns_gethostbyname(client, text.c_str(), &host, nullptr, nullptr);
-                result > 0 ? ++asked : ++answered;
-                EXPECT_TRUE(result > 0 || (result == 0 && ip_of(host) == "10.1.2.5"));
+                const int result = gdns_gethostbyname(client, text.c_str(), &host, nullptr, &told);
+                if (result > 0)
+                    ++asked;
+                else
+                    right += result == 0 && ip_of(host) == "10.1.2.5";
                 ConnPoll(CONN_POLL_ALL, 1, nullptr);
             }
             for (const int64_t end = g_clock64() + 20000; told < asked && g_clock64() < end;)
                 ConnPoll(CONN_POLL_ALL, 10, nullptr);
+            EXPECT_EQ(told, asked);
             gdns_close(client);
         });
     for (std::thread& thread : running) thread.join();
-    EXPECT_EQ(asked + answered, threads * names);
-    EXPECT_EQ(told, asked);
-    EXPECT_EQ(right, told);
+    EXPECT_EQ(right, threads * names);
     conn_cleanup();
 }
