@@ -485,7 +485,8 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         // Another thread may be the one that gets it done.
         of.timeout = static_cast<int>(std::min<int64_t>(left, owner.lock.multi_threaded() ? 10 : 100));
         of.handle = GetConnHandle();
-        if (const int result = owner.Poll(of); result >= CONN_ERROR_INIT) return result;
+        // A connection that has failed can't be polled, but that may be what is waited for.
+        if (const int result = owner.Poll(of); result >= CONN_ERROR_INIT && !done()) return result;
     }
     return CONN_SUCCESS;
 }

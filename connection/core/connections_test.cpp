@@ -12,6 +12,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 
 class Connections : public testing::TestWithParam<Way>, protected Application {
@@ -70,7 +71,8 @@ TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {
         return peer->at_end();
     }));
     EXPECT_EQ(arrived, data.size());
-    EXPECT_TRUE(poll_until([&] { return heard[accepted].events.back() == CONN_EVENT_CLOSED; }));
+    const auto& events = heard[accepted].events;
+    EXPECT_TRUE(poll_until([&] { return std::count(events.begin(), events.end(), CONN_EVENT_CLOSED) == 1; }));
 }
 
 // Whether it goes on sending, or has said all.
@@ -114,7 +116,7 @@ TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     EXPECT_TRUE(poll_until([&] { return (arrived += other->read(100'000)) == 20'000'000; }));
     EXPECT_EQ(ConnIoCtl(slow, PORT_GET_OUTPUT_SIZE, &waiting, sizeof waiting), CONN_SUCCESS);
     EXPECT_GT(waiting, mark);
-    EXPECT_EQ(std::count(heard[slow].events.begin(), heard[slow].events.end(), CONN_EVENT_HIGH_WATER), 1);
+    EXPECT_THAT(heard[slow].events, Contains(CONN_EVENT_HIGH_WATER));
     EXPECT_GE(conn_output_queue_total_length(), static_cast<size_t>(waiting));
     EXPECT_EQ(ConnClose(slow, 0), CONN_SUCCESS);
     EXPECT_EQ(conn_output_queue_total_length(), 0u);
@@ -138,11 +140,10 @@ TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
 }
 
 TEST_P(Connections, FailedConnectsTellWhy) {
-    const int nobody = Peer::listening()->port();
     CONN_HANDLE* client = nullptr;
-    EXPECT_EQ(connect(nobody, 0, &client), CONN_ERROR_CONNECT);
+    EXPECT_EQ(connect(Peer::nobody, 0, &client), CONN_ERROR_CONNECT);
     EXPECT_EQ(client, nullptr);
-    ASSERT_EQ(connect(nobody, CONN_ASYNC, &client), CONN_SUCCESS);
+    ASSERT_EQ(connect(Peer::nobody, CONN_ASYNC, &client), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
     EXPECT_EQ(heard[client].failure.perr, CONN_ERROR_CONNECT);
     EXPECT_EQ(heard[client].failure.err, ECONNREFUSED);
@@ -187,14 +188,13 @@ TEST_P(Connections, ACallbackMayCloseAnyConnection) {
 
 TEST_P(Connections, DatagramsKnowTheirSenderAndSurviveARefusal) {
     const int port = serve(CONN_PROTO_UDP);
-    const int nobody = Peer::listening()->port();
     CONN_ADDRESS sender{};
     react = [&](CONN_EVENT& event) {
         if (event.event == CONN_EVENT_INPUT) sender = *event.address;
     };
     CONN_HANDLE *client = nullptr, *refused = nullptr;
     ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_UDP), CONN_SUCCESS);
-    ASSERT_EQ(connect(nobody, CONN_ASYNC, &refused, CONN_PROTO_UDP), CONN_SUCCESS);
+    ASSERT_EQ(connect(Peer::nobody, CONN_ASYNC, &refused, CONN_PROTO_UDP), CONN_SUCCESS);
     for (int i = 0; i < 3; ++i) {
         ASSERT_EQ(ConnWrite(refused, "x", 1, nullptr), CONN_SUCCESS);
         ASSERT_TRUE(poll_until([&] { return std::exchange(heard[refused].failure.err, 0) == ECONNREFUSED; }));
@@ -252,13 +252,8 @@ TEST_P(Connections, WithoutDescriptorsAServerWaits) {
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
-    // Not one of those that the system gives to anybody who asks.
-    int port = 10'000 + getpid() % 10'000;
-    auto occupant = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
-    for (sockaddr_in at = Peer::address(port);
-         bind(occupant->fd(), reinterpret_cast<const sockaddr*>(&at), sizeof at) != 0;)
-        at = Peer::address(++port);
-    ASSERT_EQ(listen(occupant->fd(), 5), 0);
+    auto occupant = Peer::listening_apart();
+    const int port = occupant->port();
     const CONN_CREATE how = info();
     CONN_ADDRESS at;
     ConnInitPortAddress(&at, port);

@@ -1,6 +1,8 @@
 // Connections through a SOCKS 5 proxy: one that the test plays, and microsocks.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "connection/testing/application.h"
 #include "connection/testing/program.h"
 
@@ -27,7 +29,7 @@ protected:
         return got;
     }
 
-    std::unique_ptr<Peer> proxy_ = Peer::listening();
+    std::unique_ptr<Peer> proxy_ = Peer::listening_apart();
 };
 
 const string connect_request = "\5\1\0\1\x7f\0\0\1\0\x50"s;  // 127.0.0.1, port 80
@@ -81,6 +83,13 @@ TEST_P(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
     }
 }
 
+TEST_P(SocksProxy, ABlockingConnectFailsWithTheProxy) {
+    std::thread leaves([&] { proxy_->accepted(); });
+    CONN_HANDLE* client;
+    EXPECT_EQ(connect(80, 0, &client), CONN_ERROR_CONNECT);
+    leaves.join();
+}
+
 TEST_P(SocksProxy, MicrosocksReachesTheTarget) {
     const int port = proxy_->port();
     proxy_->leave();
@@ -106,6 +115,5 @@ TEST_P(SocksProxy, MicrosocksReachesTheTarget) {
         heard.clear();
     }
     CONN_HANDLE* client;
-    const int nobody = Peer::listening()->port();
-    EXPECT_EQ(connect(nobody, 0, &client), CONN_ERROR_CONNECT);
+    EXPECT_EQ(connect(Peer::nobody, 0, &client), CONN_ERROR_CONNECT);
 }

@@ -78,6 +78,9 @@ protected:
         conn_cleanup();
         conn_free_queue(&at_server);
         conn_free_queue(&at_client);
+        comlib_set_print_func(nullptr, [](void*, int, const char* format, va_list args) {
+            return vfprintf(stderr, format, args);
+        });
     }
 
     static bool poll_until(const std::function<bool()>& done) {

@@ -43,6 +43,17 @@ public:
         EXPECT_EQ(listen(peer->fd_, backlog), 0);
         return peer;
     }
+    // On a port that the system doesn't give to whoever asks for any: it stays free when this one leaves.
+    static std::unique_ptr<Peer> listening_apart() {
+        auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
+        int port = 10'000 + getpid() % 10'000;
+        for (sockaddr_in at = address(port);
+             bind(peer->fd_, reinterpret_cast<const sockaddr*>(&at), sizeof at) != 0;)
+            at = address(++port);
+        EXPECT_EQ(listen(peer->fd_, 5), 0);
+        return peer;
+    }
+    static constexpr int nobody = 1;  // a port on which no program listens
 
     int port() const {
         sockaddr_in at{};
