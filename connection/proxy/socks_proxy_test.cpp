@@ -104,8 +104,9 @@ TEST_P(SocksProxy, MicrosocksReachesTheTarget) {
     const auto target = Peer::listening();
     for (const int flags : {0, CONN_ASYNC}) {
         CONN_HANDLE* client;
-        ASSERT_EQ(connect(target->port(), flags, &client), CONN_SUCCESS);
+        ASSERT_EQ(connect(target->port(), flags, &client), CONN_SUCCESS) << microsocks.said();
         ASSERT_TRUE(poll_until([&] { return flags == 0 || heard[client].events.size() == 2; }));
+        ASSERT_EQ(heard[client].failure.perr, 0) << microsocks.said();
         const auto peer = target->accepted();
         peer->write("greeting");
         ASSERT_TRUE(poll_until([&] { return heard[client].input == "greeting"; }));

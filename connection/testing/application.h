@@ -46,7 +46,9 @@ public:
     // On a port that the system doesn't give to whoever asks for any: it stays free when this one leaves.
     static std::unique_ptr<Peer> listening_apart() {
         auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
-        int port = 10'000 + getpid() % 10'000;
+        const int on = 1;  // where a connection has just ended, too
+        setsockopt(peer->fd_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        int port = 10'000 + getpid() % 1000 * 20;  // some for each process
         for (sockaddr_in at = address(port);
              bind(peer->fd_, reinterpret_cast<const sockaddr*>(&at), sizeof at) != 0;)
             at = address(++port);
