@@ -302,9 +302,11 @@ void FDTCPPort::write_output() {
 
 // A close also waits for bytes that the system has and the peer had no room for yet.
 bool FDTCPPort::holds_output() const {
+    if (output_.size()) return true;
+    if (!closing() || blocking_) return false;
     int unsent = 0;
-    return output_.size() ||
-           (closing() && !blocking_ && ioctl(fd(), SIOCOUTQNSD, &unsent) == 0 && unsent > 0);
+    // An emulated system may know only what the peer has not confirmed yet.
+    return (ioctl(fd(), SIOCOUTQNSD, &unsent) == 0 || ioctl(fd(), SIOCOUTQ, &unsent) == 0) && unsent > 0;
 }
 
 void FDTCPPort::wait_for_system() {
