@@ -1,6 +1,7 @@
 # The Debian packages that building and testing need; sourced by ./test and ./demo.
 BUILD_PACKAGES="g++ cmake ninja-build libssl-dev"
 TEST_PACKAGES="googletest openssl dnsmasq-base microsocks"
+I386_PACKAGES="g++-multilib qemu-user-static"
 
 # Installs what is missing when it may, else names it and ends.
 require_packages() {
