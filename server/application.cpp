@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/safe.h"
 #include "server/events.h"
@@ -14,6 +15,19 @@ ApplicationOwner copy_of(const CfgApplication* application) {
 }
 HostOwner copy_of(const CfgHost* host) {
     return HostOwner(static_cast<CfgHost*>(ConfCopyObject(CFGHost, const_cast<CfgHost*>(host), 0)));
+}
+
+int port_number(const char* text) {
+    return text ? std::atoi(text) : 0;
+}
+
+CfgConnInfo* connection_to(const CfgApplication* application, unsigned long server) {
+    const LIST* connections = application ? application->appServerDBIDs : nullptr;
+    for (const NODE* node = connections ? connections->pNodeHead : nullptr; node; node = node->pNodeNext) {
+        auto* connection = static_cast<CfgConnInfo*>(node->pObject);
+        if (connection->appServerDBID == server) return connection;
+    }
+    return nullptr;
 }
 
 const char* CGCfgApplication::GetCfgKVListStr(const TKVList* list, const char* section, const char* key) {
@@ -64,7 +78,7 @@ int CGCfgApplication::GetCfgUserPropertiesInt(const char* section, const char* k
 int CGCfgApplication::GetKestrinInfoInt(const char* name) const {
     const ZuvIzaver* server = m_cfgAppInfo ? m_cfgAppInfo->serverInfo : nullptr;
     if (!server) return -1;
-    if (strcasecmp(name, "port") == 0) return server->port ? std::atoi(server->port) : 0;
+    if (strcasecmp(name, "port") == 0) return port_number(server->port);
     return strcasecmp(name, "timeout") == 0 ? static_cast<int>(server->timeout) : -1;
 }
 

@@ -15,6 +15,10 @@ using HostOwner = std::unique_ptr<CfgHost, FreeObject>;
 ApplicationOwner copy_of(const CfgApplication* application);  // nothing for nothing
 HostOwner copy_of(const CfgHost* host);
 
+int port_number(const char* text);  // 0 for none
+// The application's connection to that server; nothing when it has none.
+CfgConnInfo* connection_to(const CfgApplication* application, unsigned long server);
+
 // The wrapper owns neither object. Sections and keys are found in any letter case; without a section the key
 // is looked for at the top.
 class CGCfgApplication {

@@ -10,6 +10,10 @@
 
 class CGQVMessageDispatcher;
 
+inline int handle_number(CONN_HANDLE* connection) {  // by which logs name a client
+    return static_cast<int>(reinterpret_cast<intptr_t>(connection));
+}
+
 class CGQVClientProxy {
 public:
     CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher);
@@ -18,7 +22,7 @@ public:
     CGQVClientProxy& operator=(const CGQVClientProxy&) = delete;
 
     CONN_HANDLE* connection() const { return connection_; }
-    int get_handle() const { return static_cast<int>(reinterpret_cast<intptr_t>(connection_)); }
+    int get_handle() const { return handle_number(connection_); }
 
     // Deals with one received packet: 0, or -1 for one that was neither dispatched nor answered.
     int handle_data(const void* buffer, unsigned long length);

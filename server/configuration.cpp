@@ -13,14 +13,9 @@
 namespace {
 
 constexpr int cluster_id = 18;
-constexpr unsigned long retry_delay =
-    10000;  // milliseconds between attempts to reach the configuration service
+constexpr unsigned long retry_delay = 10000;  // milliseconds between attempts to connect
 constexpr unsigned long no_application_name = 0xAAAA;
 constexpr int agent_check_interval = 10;  // seconds
-
-CGQVLogSystem& events() {
-    return *CGQVLogSystem::instance();
-}
 
 template <class Owner>
 Owner read_first(int handle, int type, const TKVList* filter, unsigned long* error = nullptr) {
@@ -53,9 +48,6 @@ Delta difference(int type, const Owner& ours, const Owner& now) {
 
 const char* text(const char* string) {
     return string ? string : "";
-}
-int port_of(const ZuvIzaver* server) {
-    return server && server->port ? std::atoi(server->port) : 0;
 }
 
 CGServerManager& server() {
@@ -182,9 +174,9 @@ KVListOwner CGCfgConnection::find_log_cluster() {
         _traceHigh("Connections: No backup Quorvane\n");
 
     return KVListOwner(logCreateClusterEx(
-        host->name, port_of(server), primary->DBID, primary->name, backup_host ? backup_host->name : nullptr,
-        backup_host ? port_of(backup_server) : 0, backup_host ? backup->DBID : 0,
-        backup_host ? backup->name : nullptr));
+        host->name, port_number(server->port), primary->DBID, primary->name,
+        backup_host ? backup_host->name : nullptr, backup_host ? port_number(backup_server->port) : 0,
+        backup_host ? backup->DBID : 0, backup_host ? backup->name : nullptr));
 }
 
 void CGCfgConnection::subscribe(int type) {
@@ -288,7 +280,7 @@ void CGCfgConnection::take_host_delta(CfgDeltaHost* delta) {
 // ---- the agent ------------------------------------------------------------------------------------------
 
 int CGCfgConnection::agent_port() const {
-    return host_ && host_->SVKPort ? std::atoi(host_->SVKPort) : 0;
+    return host_ ? port_number(host_->SVKPort) : 0;
 }
 
 void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) {

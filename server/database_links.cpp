@@ -5,7 +5,6 @@
 
 #include "configuration/cfgobject.h"
 #include "configuration/items/cfgalloc.h"
-#include "foundation/containers/support_list.h"
 #include "server/events.h"
 
 CGClientToServerLinks CGDServerLinks;
@@ -40,13 +39,7 @@ const CGClientToServerLinks::Server* CGClientToServerLinks::find_server(unsigned
 }
 
 CfgConnInfo* CGClientToServerLinks::connection() const {
-    const LIST* connections = client_.application ? client_.application->appServerDBIDs : nullptr;
-    for (const NODE* node = connections ? connections->pNodeHead : nullptr; node && access_;
-         node = node->pNodeNext) {
-        auto* entry = static_cast<CfgConnInfo*>(node->pObject);
-        if (entry->appServerDBID == access_->DBID) return entry;
-    }
-    return nullptr;
+    return access_ ? connection_to(client_.application.get(), access_->DBID) : nullptr;
 }
 
 void CGClientToServerLinks::GetConnInfo(unsigned long dbid, char* host, char* port, char* name) const {

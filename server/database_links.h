@@ -29,7 +29,7 @@ private:
         HostOwner host;
     };
     const Server* find_server(unsigned long dbid) const;
-    CfgConnInfo* connection() const;  // the own application's entry that leads to the access server
+    CfgConnInfo* connection() const;  // to the access server
 
     Server client_, primary_, backup_;
     ApplicationOwner access_;

@@ -52,6 +52,6 @@ void CGQVMessageDispatcher::distribute(const CGQVMessageInt& message) {
     if (error == CONN_SUCCESS) return;
     for (CONN_HANDLE* recipient : recipients_)
         if (ConnIsValidConnection(recipient) != CONN_SUCCESS)
-            _traceNormal("The message to client %d wasn't sent with error %d.\n",
-                         static_cast<int>(reinterpret_cast<intptr_t>(recipient)), error);
+            _traceNormal("The message to client %d wasn't sent with error %d.\n", handle_number(recipient),
+                         error);
 }

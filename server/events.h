@@ -41,6 +41,10 @@ private:
     int application_dbid_ = 0;
 };
 
+inline CGQVLogSystem& events() {
+    return *CGQVLogSystem::instance();
+}
+
 // Write a line, led by its place in the source. One that is switched off costs a comparison.
 #define _traceHigh(...) _traceFrom(TL_HIGH, __VA_ARGS__)
 #define _traceNormal(...) _traceFrom(TL_NORMAL, __VA_ARGS__)

@@ -20,10 +20,6 @@ constexpr unsigned long primary = 2, backup = 3;
 // The connection opened last, whose session the next one may take over. It stays until another open succeeds.
 int last_valid_socket = 0;
 
-CGQVLogSystem& events() {
-    return *CGQVLogSystem::instance();
-}
-
 void on_event(_CfgEvent* event) {
     const int handle = event->zuvIzaver;
     auto* cluster = dynamic_cast<CGCfgCluster*>(CGClusterManager::instance()->get_cluster_by_socket(handle));
@@ -187,7 +183,7 @@ bool CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def)
     if (!host) return false;
     names_[def.DBID] = application->name ? application->name : "";
     def.set_host(host->name);
-    def.Port = server->port ? std::atoi(server->port) : 0;
+    def.Port = port_number(server->port);
     def.Timeout = static_cast<int>(server->timeout);
     return true;
 }

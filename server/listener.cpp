@@ -1,8 +1,5 @@
 #include "server/listener.h"
 
-#include <cstdlib>
-#include <cstring>
-
 #include "configuration/cfgobject.h"
 #include "configuration/items/cfgcomp.h"
 #include "foundation/files/clock.h"
@@ -17,14 +14,6 @@ constexpr int farewell_time = 1000;  // in which clients still get what waits fo
 constexpr int heartbeat_period = 1000;
 constexpr int most_unsent = 64 << 20;  // bytes that may wait for one client
 
-CGQVLogSystem& events() {
-    return *CGQVLogSystem::instance();
-}
-
-int number(CONN_HANDLE* handle) {
-    return static_cast<int>(reinterpret_cast<intptr_t>(handle));
-}
-
 bool is_same(const Item& port, const Item& other) {
     return compare_items(type_of<CfgPortInfo>, port.get(), other.get(), Compare::keys) == 0 &&
            compare_items(type_of<CfgPortInfo>, port.get(), other.get(), Compare::content) == 0;
@@ -37,7 +26,6 @@ int on_heartbeat(CONN_EVENT*) {
 
 }  // namespace
 
-CGQVNetListener::CGQVNetListener() = default;
 CGQVNetListener::~CGQVNetListener() {
     destroy();
 }
@@ -149,7 +137,8 @@ int CGQVNetListener::eventsHandler(CONN_EVENT* event) {
             drop_later(event->handle, "has stopped taking its messages");
             return 0;
         case CONN_EVENT_EXCEPTION:
-            _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n", number(event->handle));
+            _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n",
+                       handle_number(event->handle));
             unregisterClientConnection(event->handle, 0);
             return 0;
         case CONN_EVENT_CLOSED:
@@ -166,7 +155,7 @@ int CGQVNetListener::accept(CONN_HANDLE* connection) {
         ConnClose(connection, 0);
         return 1004;
     }
-    _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", number(connection));
+    _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", handle_number(connection));
     int mark = most_unsent;
     ConnControl(connection, PORT_SET_HIGH_WATER, &mark, sizeof mark);
     clients_[connection] = std::make_unique<CGQVClientProxy>(connection, dispatcher_);
@@ -181,7 +170,7 @@ void CGQVNetListener::take_requests(CONN_EVENT* event) {
             found->second->handle_data(request->req_data, static_cast<unsigned long>(request->req_length)) !=
                 0)
             _traceLow("QV_NET_LISTENER: Message from client %d was processed with error.\n",
-                      number(event->handle));
+                      handle_number(event->handle));
         conn_free_request(request);
     }
 }
@@ -204,7 +193,7 @@ void CGQVNetListener::drop_overdue_clients() {
         CONN_ADDRESS remote{};
         ConnGetAddress(connection, nullptr, &remote);
         char address[128];
-        events().message(12004, number(connection),
+        events().message(12004, handle_number(connection),
                          ConnAddressToStringDebug(&remote, address, sizeof address), found->second->fault,
                          unsent);
         unregisterClientConnection(connection, 0);
@@ -218,7 +207,7 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
     if (found == clients_.end()) return;
     subscriptions_.remove_client(found->second.get());
     clients_.erase(found);
-    _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", number(connection));
+    _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", handle_number(connection));
 }
 
 void CGQVNetListener::disconnect_clients() {
@@ -264,17 +253,17 @@ int CGQVNetListener::adjust_ports(bool all_anew) {
 }
 
 CONN_HANDLE* CGQVNetListener::registerListeningPort(CfgPortInfo* port) {
-    const int port_number = port->port ? std::atoi(port->port) : 0;
-    const auto fail = [port_number](const char* trace, const char* reason) -> CONN_HANDLE* {
+    const int number = port_number(port->port);
+    const auto fail = [number](const char* trace, const char* reason) -> CONN_HANDLE* {
         _traceHigh("QV_NET_LISTENER: Unable to %s listening port\n", trace);
-        events().message(4526, port_number, reason);
+        events().message(4526, number, reason);
         return nullptr;
     };
     const XKVListOwner parameters(XKVListCreate());
     if (ConfPrepareServer(application_.get(), host_.get(), port, backlog_, 0, nullptr, parameters.get()) != 0)
         return fail("prepare XKVList for initialization of", "its parameters are wrong");
     CONN_ADDRESS address{};
-    if (ConnInitPortAddress(&address, port_number) != CONN_SUCCESS)
+    if (ConnInitPortAddress(&address, number) != CONN_SUCCESS)
         return fail("prepare address structure for", "there is no such port");
     CONN_CREATE create{};
     create.name = application_->name;
@@ -290,16 +279,16 @@ CONN_HANDLE* CGQVNetListener::registerListeningPort(CfgPortInfo* port) {
     int state = PORT_STATE_UNKNOWN;
     ConnControl(handle, PORT_GET_STATE, &state, sizeof state);
     if (state != PORT_STATE_LISTEN)
-        events().message(4526, port_number, "another program has it; trying again until it is free");
-    _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port_number,
-               number(handle));
+        events().message(4526, number, "another program has it; trying again until it is free");
+    _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", number,
+               handle_number(handle));
     return handle;
 }
 
 // At once, so that the same number can be opened anew.
 void CGQVNetListener::close_port(const Port& port) {
     _traceHigh("Closing port with id = %s and handle = %d\n",
-               static_cast<CfgPortInfo*>(port.description.get())->id, number(port.handle));
+               static_cast<CfgPortInfo*>(port.description.get())->id, handle_number(port.handle));
     const int error = ConnClose(port.handle, 0);
     if (error != CONN_SUCCESS)
         _traceLow("QV_NET_LISTENER: Listening port has been closed with \"%s\" error.\n",

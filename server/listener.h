@@ -31,7 +31,6 @@ using HostDelta = std::unique_ptr<CfgDeltaHost, FreeDelta>;
 
 class CGQVNetListener : public CGService {
 public:
-    CGQVNetListener();
     ~CGQVNetListener() override;
 
     // The main thread's side. The listener keeps copies of both objects.
@@ -77,8 +76,8 @@ private:
     CGQVMessageDispatcher dispatcher_{subscriptions_};
     std::unordered_map<CONN_HANDLE*, std::unique_ptr<CGQVClientProxy>> clients_;
     std::vector<CONN_HANDLE*> overdue_;  // clients to drop once no event is being handled
-    std::unordered_set<CONN_HANDLE*>
-        closing_;  // no longer clients, but still being sent what was meant for them
+    // No longer clients, but still being sent what was meant for them.
+    std::unordered_set<CONN_HANDLE*> closing_;
 
     std::thread thread_;
     std::atomic<bool> is_started_ = false;

@@ -1,6 +1,5 @@
 #include "server/program.h"
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

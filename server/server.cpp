@@ -18,8 +18,7 @@
 
 namespace {
 
-constexpr int service_period =
-    50;  // milliseconds: a stop is seen and other threads' timers are armed as often
+constexpr int service_period = 50;       // milliseconds in which stops are seen and new timers armed
 constexpr int configuration_retry = 10;  // seconds between attempts to read the configuration
 constexpr int listen_backlog = 1024;     // after a restart all clients come back at once
 
@@ -41,10 +40,6 @@ constexpr struct {
 };
 
 std::atomic<int> arrived_signal = 0;
-
-CGQVLogSystem& events() {
-    return *CGQVLogSystem::instance();
-}
 
 void signal_handler(int signal) {
     arrived_signal = signal;
@@ -141,7 +136,7 @@ bool CGServerManager::is_port_taken() {
     void* iterator = nullptr;
     for (CfgPortInfo* port = ConfGetFirstServerPortInfo(application_.get(), &iterator); port;
          port = ConfGetNextServerPortInfo(application_.get(), &iterator)) {
-        const int number = port->port ? std::atoi(port->port) : 0;
+        const int number = port_number(port->port);
         ConfFreeServerPortInfo(port);
         const int other = taken ? -1
                                 : qvOpenServer(
@@ -226,7 +221,8 @@ void CGServerManager::application_changed() {
         if (!fresh.db_storage) return log_storage().close();
         find_access_server();
         open_storage();
-    } else if (options_.db_storage && !is_connected_to(access_server_.get())) {
+    } else if (options_.db_storage &&
+               !(access_server_ && connection_to(application_.get(), access_server_->DBID))) {
         log_storage().disconnect();
         find_access_server();
         if (access_server_) log_storage().connect(database_servers_, database_);
@@ -234,14 +230,6 @@ void CGServerManager::application_changed() {
 }
 
 // ---- the way to the log database ------------------------------------------------------------------------
-
-bool CGServerManager::is_connected_to(const CfgApplication* server) const {
-    const LIST* connections = application_->appServerDBIDs;
-    for (const NODE* node = connections ? connections->pNodeHead : nullptr; node && server;
-         node = node->pNodeNext)
-        if (static_cast<CfgConnInfo*>(node->pObject)->appServerDBID == server->DBID) return true;
-    return false;
-}
 
 void CGServerManager::find_access_server() {
     database_servers_.clear();
@@ -289,7 +277,7 @@ void CGServerManager::add_database_server(ApplicationOwner application, HostOwne
     TGClusterServerDef def;
     def.DBID = application->DBID;
     def.set_host(host->name);
-    def.Port = server.port ? std::atoi(server.port) : 0;
+    def.Port = port_number(server.port);
     def.Attempts = server.attempts;
     def.Timeout = server.timeout;
     def.Role = role;

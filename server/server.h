@@ -57,7 +57,6 @@ private:
     CGQVNetListener& listener() override { return listener_; }
 
     void find_access_server();
-    bool is_connected_to(const CfgApplication* server) const;
     void GetClusterInfo(unsigned long primaryDBID);
     void add_database_server(ApplicationOwner application, HostOwner host, TGServerRole role);
     bool open_storage();
