@@ -235,6 +235,7 @@ private:
 
 // The current instance: the calling thread's, else the process's, else none.
 ConnLib* ConnLibInstance();
+bool ConnThreadHasInstance();  // of its own: not the process's, which serves threads without one
 void ConnSetGlobalInstance();  // the current one becomes the process's, which keeps no reference
 void ConnClrGlobalInstance();
 void ConnBindNetworkThread(ConnLib* lib);

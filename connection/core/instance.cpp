@@ -60,6 +60,10 @@ ConnLib* ConnLibInstance() {
     return thread_instance ? thread_instance : global_instance.load();
 }
 
+bool ConnThreadHasInstance() {
+    return thread_instance != nullptr;
+}
+
 void ConnBindNetworkThread(ConnLib* lib) {
     thread_instance = lib;
 }

@@ -1,0 +1,168 @@
+#include "connection/loop.h"
+
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <future>
+#include <utility>
+
+#include "connection/core/engine.h"
+
+namespace {
+thread_local Loop* current_loop = nullptr;
+}
+
+// ---- timers ---------------------------------------------------------------------------------------------
+
+struct Timer::State : std::enable_shared_from_this<State> {
+    std::function<void()> work;
+    bool is_periodic;
+    CONN_HTIMER* handle = nullptr;
+};
+
+Timer::Timer(int milliseconds, int kind, std::function<void()> work) : state_(std::make_shared<State>()) {
+    state_->work = std::move(work);
+    state_->is_periodic = kind != 0;
+    CONN_CREATE create{};
+    create.flags = kind | CONN_TIMER_QUIET;
+    create.cookie = state_.get();
+    const auto fire = [](CONN_EVENT* event) {
+        const auto state =
+            static_cast<State*>(event->cookie)->shared_from_this();  // it may end its own timer
+        if (!state->is_periodic) state->handle = nullptr;
+        state->work();
+        return 0;
+    };
+    ConnCreateTimer(&create, fire, milliseconds, &state_->handle);
+}
+
+Timer& Timer::operator=(Timer&& other) noexcept {
+    stop();
+    state_ = std::move(other.state_);
+    return *this;
+}
+
+void Timer::stop() {
+    if (state_ && state_->handle) ConnDeleteTimer(&state_->handle);
+    state_.reset();
+}
+
+bool Timer::is_running() const {
+    return state_ && state_->handle;
+}
+
+Timer Loop::every(int milliseconds, std::function<void()> work) {
+    return Timer(milliseconds, CONN_TIMER_FIXED_DELAY, std::move(work));
+}
+
+Timer Loop::after(int milliseconds, std::function<void()> work) {
+    return Timer(milliseconds, 0, std::move(work));
+}
+
+// ---- the loop's thread ----------------------------------------------------------------------------------
+
+Loop::Loop() {
+    open();
+}
+
+Loop::Loop(const char* name) {
+    std::promise<void> opened;
+    thread_ = std::thread([this, name = std::string(name), &opened] {
+        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+        open();
+        opened.set_value();
+        while (!is_ending_) poll(3'600'000);
+        close();
+    });
+    opened.get_future().wait();
+}
+
+Loop::~Loop() {
+    if (thread_.joinable()) {
+        post([this] { is_ending_ = true; });
+        thread_.join();
+    } else {
+        close();
+    }
+    ::close(wake_fd_);
+}
+
+Loop* Loop::current() {
+    return current_loop;
+}
+
+void Loop::open() {
+    owner_ = std::this_thread::get_id();
+    current_loop = this;
+    owns_instance_ = !ConnThreadHasInstance();
+    if (owns_instance_) ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+    wake_fd_ = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+    CONN_CREATE create{};
+    create.cookie = this;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_INPUT) return 0;
+        auto* loop = static_cast<Loop*>(event->cookie);
+        uint64_t count;
+        // In this order: a wake-up between the two finds the loop about to look anyway.
+        if (read(loop->wake_fd_, &count, sizeof count) < 0) return 0;
+        loop->is_awake_ = false;
+        return 0;
+    };
+    ConnCreateConnection(&create, on_event, wake_fd_, 1, 0, &wake_handle_);
+}
+
+void Loop::close() {
+    while (has_work()) do_posted();
+    ConnClose(wake_handle_, 0);
+    if (owns_instance_) ConnCleanup(nullptr);
+    current_loop = nullptr;
+}
+
+void Loop::poll(int milliseconds) {
+    ++depth_;
+    // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
+    ConnPoll(CONN_POLL_ALL, depth_ == 1 && has_work() ? 0 : milliseconds, nullptr);
+    if (depth_ == 1) do_posted();
+    --depth_;
+}
+
+bool Loop::has_work() {
+    const std::lock_guard guard(lock_);
+    return !posted_.empty();
+}
+
+void Loop::do_posted() {
+    std::vector<std::function<void()>> now;
+    {
+        const std::lock_guard guard(lock_);
+        now.swap(posted_);
+    }
+    for (const auto& work : now) work();
+}
+
+// ---- the way in -----------------------------------------------------------------------------------------
+
+void Loop::post(std::function<void()> work) {
+    {
+        const std::lock_guard guard(lock_);
+        posted_.push_back(std::move(work));
+    }
+    wake();
+}
+
+void Loop::call(const std::function<void()>& work) {
+    if (std::this_thread::get_id() == owner_) return work();
+    std::promise<void> done;
+    post([&] {
+        work();
+        done.set_value();
+    });
+    done.get_future().wait();
+}
+
+void Loop::wake() {
+    constexpr uint64_t one = 1;
+    if (is_awake_.exchange(true)) return;
+    [[maybe_unused]] const auto written = write(wake_fd_, &one, sizeof one);
+}

@@ -1,0 +1,75 @@
+// A thread's own instance of the connection library, and the way in from other threads.
+//
+//     Loop network("network");
+//     network.post([] { ... });   // runs on that thread, where connections and timers may be made
+//
+// Threads share by handing over whole values: what crosses is posted. Only the main thread waits for others.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "connection/connlib.h"
+
+// A timer of a Loop; it ends with this object, on the loop's thread and before the loop does.
+class Timer {
+public:
+    Timer() = default;
+    Timer(Timer&& other) noexcept = default;
+    Timer& operator=(Timer&& other) noexcept;
+    ~Timer() { stop(); }
+
+    void stop();  // also from its own work
+    bool is_running() const;
+
+private:
+    friend class Loop;
+    struct State;
+    Timer(int milliseconds, int kind, std::function<void()> work);
+    std::shared_ptr<State> state_;
+};
+
+class Loop {
+public:
+    Loop();                           // of the calling thread, on the instance it has or a new one
+    explicit Loop(const char* name);  // of a new thread, served until the destructor
+    ~Loop();                          // does what was posted, then cleans up and joins
+    Loop(const Loop&) = delete;
+    Loop& operator=(const Loop&) = delete;
+
+    static Loop* current();  // the calling thread's, or null
+
+    // Any thread.
+    void post(std::function<void()> work);  // done by a later poll, in order; never waits
+    void call(
+        const std::function<void()>& work);  // has run when it returns; at once on the loop's own thread
+    void wake();                             // ends the poll; signal handlers may call it, too
+
+    // The loop's own thread.
+    [[nodiscard]] Timer every(int milliseconds, std::function<void()> work);  // first after one period
+    [[nodiscard]] Timer after(int milliseconds, std::function<void()> work);  // once
+    // Waits for events, at most this long, and handles them; then does what was posted, unless it was called
+    // from a callback or from posted work.
+    void poll(int milliseconds);
+
+private:
+    void open();
+    void close();
+    bool has_work();
+    void do_posted();
+
+    std::thread::id owner_;
+    int wake_fd_ = -1;
+    CONN_HANDLE* wake_handle_ = nullptr;
+    bool owns_instance_ = false;
+    int depth_ = 0;                       // of polls within polls
+    std::atomic<bool> is_awake_ = false;  // a wake-up is on its way
+    std::mutex lock_;
+    std::vector<std::function<void()>> posted_;
+    bool is_ending_ = false;
+    std::thread thread_;
+};

@@ -1,0 +1,67 @@
+#include "connection/loop.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+namespace {
+
+TEST(LoopTest, DoesWhatOthersPostInOrderAndAllOfItBeforeItEnds) {
+    std::vector<int> order;
+    {
+        Loop loop("worker");
+        loop.call([&] { EXPECT_EQ(Loop::current(), &loop); });
+        for (int i = 0; i < 1000; i++) loop.post([&order, i] { order.push_back(i); });
+        loop.post([&] { loop.post([&order] { order.push_back(1000); }); });
+    }
+    ASSERT_EQ(order.size(), 1001u);
+    for (int i = 0; i <= 1000; i++) EXPECT_EQ(order[i], i);
+    EXPECT_EQ(Loop::current(), nullptr);
+}
+
+TEST(LoopTest, RunsNothingPostedInsideACallback) {
+    Loop loop;
+    bool in_callback = false, done = false;
+    Timer timer = loop.after(1, [&] {
+        in_callback = true;
+        loop.post([&] {
+            EXPECT_FALSE(in_callback);
+            done = true;
+        });
+        loop.poll(0);
+        loop.poll(1);
+        in_callback = false;
+    });
+    while (!done) loop.poll(1000);
+}
+
+TEST(LoopTest, ATimerEndsWithItsObjectAlsoFromItsOwnWork) {
+    Loop loop;
+    int fired = 0, ended = 0;
+    Timer periodic = loop.every(1, [&] {
+        if (++fired == 3) periodic.stop();
+    });
+    {
+        const Timer short_lived = loop.every(1, [&] { ended++; });
+    }
+    while (periodic.is_running()) loop.poll(1000);
+    bool later = false;
+    Timer last = loop.after(5, [&] { later = true; });
+    while (!later) loop.poll(1000);
+    EXPECT_EQ(fired, 3);
+    EXPECT_EQ(ended, 0);
+    EXPECT_FALSE(last.is_running());
+}
+
+TEST(LoopTest, ASignalHandlerEndsThePoll) {
+    static Loop* woken;
+    Loop loop;
+    woken = &loop;
+    const auto before = std::signal(SIGUSR1, [](int) { woken->wake(); });
+    std::thread sender([thread = pthread_self()] { pthread_kill(thread, SIGUSR1); });
+    loop.poll(3'600'000);
+    sender.join();
+    std::signal(SIGUSR1, before);
+}
+
+}  // namespace
