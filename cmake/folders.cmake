@@ -2,6 +2,7 @@
 #   *_test.cpp   tests, together one program with GoogleTest
 #   *_fuzz.cpp   fuzz targets, one program each; tests replay corpus/<name>/
 #   the rest     the library or program of the folder's name
+# A folder inside that has a CMakeLists.txt of its own is a library or program of its own.
 
 option(QUORVANE_FUZZ "build the fuzz targets with libFuzzer (needs clang)" OFF)
 option(QUORVANE_BENCHMARKS "build the benchmarks (needs Google Benchmark)" OFF)
@@ -46,23 +47,35 @@ endfunction()
 
 # The sources of this folder that are neither tests nor fuzz targets nor among the given names.
 function(quorvane_sources out)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp)
+    quorvane_files(sources *.cpp)
     list(FILTER sources EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
     list(REMOVE_ITEM sources ${ARGN})
     set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+function(quorvane_files out pattern)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} ${pattern})
+    file(GLOB_RECURSE others CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CMakeLists.txt)
+    foreach(other ${others})
+        get_filename_component(folder ${other} DIRECTORY)
+        if(folder)
+            list(FILTER files EXCLUDE REGEX "^${folder}/")
+        endif()
+    endforeach()
+    set(${out} ${files} PARENT_SCOPE)
 endfunction()
 
 function(quorvane_tests library)
     if(NOT BUILD_TESTING)
         return()
     endif()
-    file(GLOB_RECURSE tests CONFIGURE_DEPENDS *_test.cpp)
+    quorvane_files(tests *_test.cpp)
     if(tests)
         add_executable(${library}_test ${tests})
         target_link_libraries(${library}_test PRIVATE ${library} GTest::gmock GTest::gtest_main)
         gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
-    file(GLOB_RECURSE targets CONFIGURE_DEPENDS *_fuzz.cpp)
+    quorvane_files(targets *_fuzz.cpp)
     foreach(source ${targets})
         get_filename_component(target ${source} NAME_WE)
         add_executable(${target} ${source})

@@ -1,0 +1,245 @@
+// Databases for an application: statements, procedures, bindings and large objects, worked by worker
+// programs.
+//
+//     DInitTarnwickThread(log, options);          // this thread will serve the workers
+//     DOPENSERVERPARAM how{sizeof how};
+//     how.mode = DB_ASYNC;  how.nclients = 1;  how.flags = DB_CONFIGURE;  how.fnDispatch = on_event;  ...
+//     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
+//     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
+//
+// All calls, and all callbacks, belong to the thread that opened the handles; callbacks come from its polls,
+// never inside a call. A failing call gives -1 (or null) and says why on the error stack: DPopErrorMessage.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "configuration/cfglib.h"
+#include "database/protocol/protocol.h"
+#include "logging/log_server.h"
+
+struct xkv_list_tag;
+using XKVList = xkv_list_tag;
+
+// ---- events ---------------------------------------------------------------------------------------------
+
+// A batch of rows; names and values lie in the received message and are valid during the event only.
+struct DBRecords {
+    int nCols;
+    int nRows;
+    const char** names;        // nCols
+    const char** values;       // nCols x nRows, row after row
+    const unsigned char* ind;  // likewise; bit 0: the value is NULL
+};
+
+struct CassRecords {
+    int nRows;
+    int64_t nCols;
+    const void* offsets;
+    const char** names;
+    const char** values;
+    const void* timestamps;
+};
+
+struct DEvent {
+    int nMsgID;        // a DatabaseMessage; MSG_RETRIEVED for a row out of a batch
+    int nServer;       // the handle
+    int nStatus;       // a DatabaseStatus, or an error code
+    int nClient;       // the worker's number, or -1
+    int nClass;        // 0
+    int nRequestID;    // -1: of no request
+    int nProfileTime;  // milliseconds that the worker spent
+    const char* szSQLCmd;
+    TKVList* pRecord;  // a row, a result, or {"dbmerror": text}; freed after the callback
+    DBRecords* pRecord2;
+    CassRecords* cRecord;
+    void* cqlResult;  // null
+    void* app_data;
+};
+using DDispatchFunction = long (*)(DEvent*);
+
+int DBIsNull(const DBRecords* batch, int row, int column);  // 1, 0, or -1 for no such value
+
+// ---- handles --------------------------------------------------------------------------------------------
+
+enum DatabaseMode : int {
+    DB_SYNC_REMOTE = 1,
+    DB_ASYNC = 2,              // asynchronous; in the thread once DInitTarnwickThread was called
+    DB_REMOTE_THEN_ASYNC = 4,  // connects synchronously, then as DB_ASYNC
+    DB_SYNC_THREAD = 8,
+    DB_ASYNC_THREAD = 16,
+};
+
+enum DatabaseOpenFlags : int {
+    DB_CONFIGURE = 0x01,         // also opens the database, with the access point's values
+    DB_WHOLE_BATCHES = 0x02,     // an event a batch of rows, not one a row
+    DB_DISPATCH_AT_ONCE = 0x04,  // remote: without it, replies wait for DDispatch or DWaitRequest
+    DB_KEEP_HANDLE = 0x08,       // after a disconnection, until DCloseServer
+    DB_UPPER_CASE = 0x10,        // names of columns; else as the access point says
+    DB_LOWER_CASE = 0x20,
+    DB_CASE_AS_DELIVERED = 0x30,
+};
+
+struct DOPENSERVERPARAM {
+    uint64_t size;                      // of this record
+    int mode;                           // a DatabaseMode
+    int flags;                          // DatabaseOpenFlags
+    int timeout;                        // not used
+    int nclients;                       // workers to start; bindings need exactly 1
+    XKVList* conn_param;                // for the remote modes
+    const CfgApplication* application;  // our own
+    const CfgApplication* db_access_point;
+    DDispatchFunction fnDispatch;
+    void* app_data;
+};
+
+int DOpenServerX(const DOPENSERVERPARAM* how);  // a handle, 0 to 1023; copies what it needs
+int DCloseServer(int handle);  // after every loss and every failed open, too; sends what was asked
+int DGetSocket(int handle);
+int DSetDispatchFunction(int handle, DDispatchFunction callback);
+int DRegisterApp(int handle, const char* name, const char* host, int port);
+int DGetProtocolVersion(int handle);
+int DSetProtocolVersion(int version);  // that later registrations announce; the one before
+int DGetDBTypeByName(const char* engine);
+
+// ---- the thread that serves the workers -----------------------------------------------------------------
+
+int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);  // 1, or -1
+void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
+int DUpdateThreadOptions(const TKVList* options);
+int DSetThreadOption(const char* section, const char* key, const char* value);
+
+// ---- errors ---------------------------------------------------------------------------------------------
+
+enum DBLibErrorClass : int { DBLNoErrorClass = 0, DBLInfoMessage = 1, DBLWarning = 2, DBLError = 3 };
+
+int DGetLastError(int handle);
+const char* DPopErrorMessage(int* code, DBLibErrorClass* error_class,
+                             int* level);  // the oldest of up to 12, or null
+void DSetVerbose(int level);               // 0: errors are not printed, too
+void DPrintDEvent(const DEvent* event);
+const char* dblib_get_version_info();
+
+// ---- requests -------------------------------------------------------------------------------------------
+
+// Each gives the id of its request, or -1. They are worked in order.
+int DExecSQL(int handle, const char* statement);
+int DExecSelectQuery(int handle, const char* statement, int row_limit);
+int DExecProc(int handle, const char* call);
+int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
+int D3ExecProc(int handle, int request, const char* call);
+int DExecScript(int handle, const char* script, const char* separator);
+int DExecCQL(int handle, const char* statement);
+int DBeginTransaction(int handle);
+int DCommitTransaction(int handle);
+int DRollbackTransaction(int handle);
+int DSetCommitMode(int handle, int mode);  // 1: every statement commits itself
+int DGetVersion(int handle);
+int DGetLocale(int handle, const char* reserved);
+int DStartClient(int handle, int database_type, int workers);
+int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
+                    const char* server, const TKVList* access_point);
+int DAbandonRequest(int handle, int request);
+
+// Remote handles.
+int DDispatch(int socket);
+int DWaitRequest(int handle, int request, int seconds);  // 1, -1, -94 passed over, -95 time-out, -96 lost
+// Serves the workers and dispatches their replies once, for who has no Loop of his own that does.
+int DPollTarnwickThread(int reserved);
+
+// ---- synchronous requests -------------------------------------------------------------------------------
+
+struct FieldValues {
+    char* name;
+    int rows;
+    char** values;
+    int** length;
+    int* vlength;
+};
+
+struct SyncQueryResult {
+    int status;  // -99 the end of the rows, -98 no rows, -97 failed, 1 success
+    int msgID;
+    int numOfFields;
+    char* errMsg;
+    FieldValues* list;
+    DBRecords* dbRec;  // null
+    CassRecords* cRec;
+    void* cqlRec;  // null
+};
+
+// Each waits for the end of its request: 1, -1 failed, -96 the worker or its database is lost.
+int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
+int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
+int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,
+                    const char* separator);
+int DSyncExecCQL(int handle, SyncQueryResult* result, int timeout, const char* statement, int form);
+int DSyncBeginTransaction(int handle, SyncQueryResult* result, int timeout);
+int DSyncCommitTransaction(int handle, SyncQueryResult* result, int timeout);
+int DSyncRollbackTransaction(int handle, SyncQueryResult* result, int timeout);
+int DSyncSetCommitMode(int handle, int mode, SyncQueryResult* result, int timeout);
+int DSyncGetVersion(int handle, SyncQueryResult* result, int timeout);
+int DSyncGetLocale(int handle, SyncQueryResult* result, int timeout, const char* reserved);
+int DSyncStartClient(int handle, SyncQueryResult* result, int timeout, int database_type, int workers);
+int DSyncOpenDatabaseEx(int handle, SyncQueryResult* result, int timeout, const char* user,
+                        const char* password, const char* database, const char* server,
+                        const TKVList* access_point);
+
+int DSyncGetRowsNumber(const SyncQueryResult* result);
+TKVList* DSyncGetRow(const SyncQueryResult* result, int row);  // the caller's
+TKVList* DSyncGetBlobRow(const SyncQueryResult* result, int row);
+void DSyncRelease(SyncQueryResult* result);
+
+// ---- bindings: a prepared statement, executed with many rows at a time -----------------------------------
+
+struct DBindingData {
+    char* static_storage;  // the caller's buffer, or null
+    char* buf;
+    uint64_t size;
+    char* ptr;      // the end of what is written
+    XKVList* data;  // the rows, for servers below VERSION_BINARY_DATA
+    int nRow;
+    int version;  // of the handle that the buffer was made for
+};
+
+// The definitions hold a pair for each placeholder: its name, size as value, type code as user type.
+int DOpenBinding(int handle, const char* statement, const XKVList* definitions, int type);
+int DOpenBindingEx(int handle, const char* statement, const XKVList* definitions, int type,
+                   DBindingData* data);
+int DGetBindID(const DEvent* event);  // of MSG_CREATEDBIND
+int DExecuteBindingEx(int handle, int binding, DBindingData* data, int transaction);
+int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int rows);
+int DExecuteBindingRecord(int handle, int binding, const XKVList* record);
+int DCloseBinding(int handle, int binding);
+
+int DBindingDataBeginRow(DBindingData* data);
+int DBindingDataAddField(DBindingData* data, const char* text);
+int DBindingDataAddNull(DBindingData* data);
+int DBindingDataEndRow(DBindingData* data);
+int DBindingDataAdd(DBindingData* data, XKVList* record);  // takes the record, also when it fails
+int DReInitBindingData(DBindingData* data);                // empty, for the next batch
+int DDestroyBindingData(DBindingData* data);
+int DGetBindingDataSize(const DBindingData* data, size_t* size);
+int DBindingXKVListAddField(XKVList* record, const char* name, const char* text);
+int DBindingXKVListAddNull(XKVList* record, const char* name);
+
+// ---- arrays and large objects ---------------------------------------------------------------------------
+
+int DArrayDataAdd(XKVList** block, XKVList* record);
+int DArrayDataClear(XKVList** block);
+int DInsertArrayValues(int handle, const char* statement, int rows, int variables, const int* lengths,
+                       const void* const* columns);
+
+int DWriteLargeData(int handle, const char* table, const char* column, const char* where, const void* data,
+                    int length,
+                    int type);  // 12 text, 13 binary
+int DWriteBlobData(int handle, const char* table, const char* column, const char* where, const void* data,
+                   int length);
+int DWriteTextData(int handle, const char* table, const char* column, const char* where, const void* data,
+                   int length);
+int DSyncWriteLargeData(int handle, SyncQueryResult* result, int timeout, const char* table,
+                        const char* column, const char* where, const void* data, int length, int type);
+int DSyncWriteBlobData(int handle, SyncQueryResult* result, int timeout, const char* table,
+                       const char* column, const char* where, const void* data, int length);
+int DSyncWriteTextData(int handle, SyncQueryResult* result, int timeout, const char* table,
+                       const char* column, const char* where, const void* data, int length);

@@ -1,0 +1,119 @@
+// What a database offers to the worker programs. The framework knows nothing else of a vendor; a vendor's
+// layer implements these five classes and knows nothing of the hub.
+//
+// Operations answer true for success. After a failure the connection's status tells why, and code 8
+// (notConnected) says that the database is lost, which nothing mends but a new worker.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The error of the last operation: a code of database_error, 0 when there is none, and up to three texts.
+class IDBStatus {
+public:
+    virtual ~IDBStatus() = default;
+    virtual int GetError() const = 0;
+    virtual const char* GetDbErrMess1() const = 0;  // "" when empty
+    virtual const char* GetDbErrMess2() const = 0;
+    virtual const char* GetOsErrMess() const = 0;
+};
+
+enum IDBRESULT_CODE : int {
+    IDB_ERROR = -1,
+    IDB_NOMORE = 0,
+    IDB_OK = 1,
+    IDB_BLOB = 2,
+};
+
+// Rows, and a procedure's output parameters, which are read after its rows. It belongs to its connection and
+// ends with Release() or with the next query or procedure there.
+class IDBResult {
+public:
+    virtual void Release() {}
+    virtual IDBRESULT_CODE GetNextRow() { return IDB_NOMORE; }
+
+    virtual int GetColsNumber() { return 0; }
+    virtual std::string GetColName(int /*column*/) { return {}; }
+    // Whole, whatever its size; valid until the next row. A NULL is empty.
+    virtual std::string_view GetColValue(int /*column*/, bool& is_null) { return is_null = true, ""; }
+    virtual bool IsBlob() { return false; }  // the rows carry a large object
+
+    virtual int GetParsNumber() { return 0; }
+    virtual std::string GetParName(int /*parameter*/) { return {}; }
+    virtual std::string_view GetParValue(int /*parameter*/, bool& is_null) { return is_null = true, ""; }
+
+protected:
+    ~IDBResult() = default;
+};
+
+// A statement with placeholders, prepared once and executed with many rows.
+class IDBBinding {
+public:
+    virtual ~IDBBinding() = default;
+    virtual bool Init(int columns, const char* statement, int type) = 0;
+    virtual bool ReInit() = 0;  // after the connection has failed over
+    // In order, from 0. The type codes 1, 2 and 9 are texts, 3 to 8 numbers, 10 and 11 dates.
+    virtual bool InitColumn(int column, const char* name, int type, int size) = 0;
+    virtual bool SetRows(int rows) = 0;  // makes room, and begins anew
+    virtual bool StartRow(int /*row*/) { return true; }
+    virtual bool SetValue(int row, int column, const char* text,
+                          bool is_null) = 0;  // the text outlives Execute
+    virtual bool EndRow(int /*row*/) { return true; }
+    virtual int GetCols() const = 0;
+    virtual bool Execute(int rows) = 0;
+    virtual const char* GetStmt() const = 0;
+};
+
+class IDBConnection {
+public:
+    virtual ~IDBConnection() = default;
+    virtual const IDBStatus& GetStatus() const = 0;
+
+    virtual bool Connect(const char* server, const char* database, const char* user, const char* password,
+                         const char* application) = 0;
+    virtual void Disconnect() = 0;
+
+    virtual IDBResult* ExecuteSelect(const char* sql, int rows) = 0;  // at most this many rows; below 0: all
+    virtual IDBResult* ExecuteSP(const char* call) = 0;
+    virtual bool ExecuteSQL(const char* sql, int bind) = 0;  // one statement without rows
+    // Runs what stands between the separators until one fails.
+    virtual bool ExecuteScript(const char* script, const char* separator);
+
+    // Statements gathered inside a transaction and run together; none of today's databases does.
+    virtual bool IsBatchSupport() { return false; }
+    virtual bool AddSQLBatch(const char* /*sql*/) { return false; }
+    virtual bool ExecuteSQLBatch() { return false; }
+
+    virtual bool SetAutoCommit(bool on) = 0;
+    virtual bool BeginTran() = 0;
+    virtual bool CommitTran() = 0;
+    virtual bool RollbackTran() = 0;
+
+    virtual bool SetBlobValue(const char* table, const char* column, const char* where, const char* data,
+                              int length,
+                              int type) = 0;  // 12 text, 13 binary
+    // A column of `values` holds `rows` elements of its length.
+    virtual bool InsertArrayValues(const char* statement, int rows, int variables, const int* lengths,
+                                   const char* const* values, bool in_batch) = 0;
+
+    // A binding that runs one text for each row, for databases without their own.
+    virtual std::unique_ptr<IDBBinding> CreateBinding(const char* statement);
+    virtual std::unique_ptr<IDBBinding> CreateBindingEx(const char* statement,
+                                                        int flags);  // 1: has a date column
+};
+
+struct DbLocale {
+    std::string name, value;
+};
+
+class IDBManager {
+public:
+    virtual ~IDBManager() = default;
+    virtual std::unique_ptr<IDBConnection> CreateConnection() = 0;
+    virtual const char* GetVendorName() const = 0;
+    virtual const char* GetVendorVersion() const = 0;  // of the databases that the layer can serve
+    virtual const char* GetVersion() const = 0;        // the layer's own
+    virtual std::vector<DbLocale> GetLocale() { return {}; }
+};
