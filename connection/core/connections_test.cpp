@@ -155,6 +155,15 @@ TEST_P(Connections, FailedConnectsTellWhy) {
     ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr == CONN_ERROR_TIMEOUT; }));
 }
 
+TEST_P(Connections, AConnectThatWasInTimeCounts) {
+    const auto listener = Peer::listening();
+    CONN_HANDLE* client = nullptr;
+    ASSERT_EQ(connect(listener->port(), CONN_ASYNC | conn_connect_timeout(10), &client), CONN_SUCCESS);
+    usleep(20'000);  // the application looks too late
+    EXPECT_TRUE(poll_until([&] { return heard[client].events.size() == 2; }));
+    EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_CONNECTED));
+}
+
 TEST_P(Connections, ABlockingOneWritesAtOnce) {
     const auto listener = Peer::listening();
     CONN_HANDLE* client = nullptr;

@@ -271,22 +271,26 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
 int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
-    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
-    if (with_timers) busy = run_timers() > 0;
     write_outputs();
     if (leaving_) return CONN_ERROR_ABORTED;
     if (!poller_) {
         conn_error_line("Connection library initialization error, no queue\n");
         return CONN_ERROR_INIT;
     }
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (with_timers) timeout = milliseconds_to_timer(timeout);
-    if (busy || !outputs_.empty() || !background_.empty()) timeout = 0;
+    if (!outputs_.empty() || !background_.empty()) timeout = 0;
 
-    bool ready = false;
-    const int result = scan.handle ? wait_for_one(scan, timeout, ready) : wait_for_all(scan, timeout, ready);
+    // The connections come before the timers: when the application was away, what has arrived meanwhile is in
+    // time. And what either sends leaves at once, as the next pass may be late.
+    const int result = scan.handle ? wait_for_one(scan, timeout, busy) : wait_for_all(scan, timeout, busy);
+    if (!poller_) return CONN_ERROR_INIT;
+    if (with_timers && !leaving_) {
+        busy |= run_timers() > 0;
+        if (!busy && !leaving_) busy = run_background_timers();
+    }
+    write_outputs();
     if (result >= CONN_ERROR_INIT) return result;
-    if (!ready && with_timers && !leaving_) ready = run_timers() > 0 || run_background_timers();
-    busy |= ready;
     return leaving_ ? CONN_ERROR_ABORTED : CONN_SUCCESS;
 }
 

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <utility>
 
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
@@ -257,7 +259,7 @@ void ConnADDPProtocol::timer_expired() {
             timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
             return;
         }
-    } else if (polled_) {
+    } else if (polled_ && !may_have_answered()) {
         comlib_printf(7041, "ADDP: closing %d - timed out (%d msec), remote socket [%d]\n", GetPortHandle(),
                       period_, peer_info_);
         RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
@@ -266,6 +268,13 @@ void ConnADDPProtocol::timer_expired() {
     polled_ = true;
     if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
     send('P', ++poll_);
+}
+
+// The answer waits unread, or nobody reads, or the poll could not be sent: a close has a time limit of its own.
+bool ConnADDPProtocol::may_have_answered() const {
+    const FDPort& transport = connection().transport();
+    return !transport.hears() || GetState() == PORT_STATE_CLOSING ||
+           _ConnScanSocket(transport.fd(), READABLE, 0, nullptr) == CONN_SUCCESS;
 }
 
 // ---- traces -------------------------------------------------------------------------------------

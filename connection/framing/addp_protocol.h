@@ -28,6 +28,7 @@ private:
     void heard() { restart(false, period_); }
     void restart(bool reconfigured, int period);
     void timer_expired();
+    bool may_have_answered() const;
 
     bool traced_here() const { return trace_mode_ & 1; }
     void trace(const uint8_t* packet, char direction) const;

@@ -128,6 +128,20 @@ TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     await_failure(CONN_ERROR_TIMEOUT);
 }
 
+// The application is away for longer than the peer may be silent, again and again.
+TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x14"s);
+    await(*peer, 6);
+    for (int i = 0; i < 5; ++i) {
+        usleep(30'000);
+        EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), CONN_SUCCESS);
+        peer->write("p2p\0\0\0"s);
+    }
+    EXPECT_EQ(heard[accepted].failure.perr, 0);
+}
+
 TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     const auto listener = Peer::listening();
     const Properties wishes("protocol=addp;addp-timeout=5;addp-remote-timeout=2.5;addp-trace=remote");
