@@ -6,7 +6,6 @@
 #include "foundation/containers/support_list.h"
 #include "logging/log_record.h"
 #include "peers/startup.h"
-#include "server/database_links.h"
 #include "server/events.h"
 #include "server/server.h"
 
@@ -145,7 +144,6 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
         if (const ZuvIzaver* own = application_->serverInfo) host_ = GetCfgHost(own->hostDBID);
         if (!host_) _traceHigh("Application is not assigned to host. Used default falue %s\n", "Unknown");
         main_ = CGCfgApplication(application_.get(), host_.get());
-        CGDServerLinks.SetClient(copy_of(application_.get()), copy_of(host_.get()));
         log_cluster_ = find_log_cluster();
     }
     events().configure(application_.get(), log_cluster_.get());
@@ -209,6 +207,7 @@ void CGCfgConnection::take_missed_changes() {
             take_application_delta(delta.get());
     if (host)
         if (const auto delta = difference<HostDelta>(CFGHost, host_, host)) take_host_delta(delta.get());
+    other_application_changed(0);
 }
 
 // At once, after the server's own time-out, and then every ten seconds, until it works.
@@ -234,6 +233,8 @@ void CGCfgConnection::OnEvent(_CfgEvent* event) {
         auto* delta = static_cast<CfgDeltaApplication*>(event->cfgObject);
         if (delta->deltaApplication && delta->deltaApplication->DBID == application_->DBID)
             take_application_delta(delta);
+        else if (delta->deltaApplication)
+            other_application_changed(delta->deltaApplication->DBID);
     } else if (event->cfgObjectType == CFGHost) {
         auto* delta = static_cast<CfgDeltaHost*>(event->cfgObject);
         if (host_ && delta->deltaHost && delta->deltaHost->DBID == host_->DBID) take_host_delta(delta);
@@ -244,7 +245,6 @@ void CGCfgConnection::take_application_delta(CfgDeltaApplication* delta) {
     const ZuvIzaver* server = delta->deltaApplication ? delta->deltaApplication->serverInfo : nullptr;
     if (server && server->hostDBID) take_host_assignment(server->hostDBID);
     ConfUpdateObject(CFGApplication, application_.get(), delta);
-    CGDServerLinks.UpdateClient(delta);
     events().reconfigure(delta, application_->options);
     listener().change(
         ApplicationDelta(static_cast<CfgDeltaApplication*>(ConfCopyObject(CFGApplication, delta, 1))));
@@ -267,7 +267,6 @@ void CGCfgConnection::take_host_assignment(unsigned long dbid) {
     }
     main_ = CGCfgApplication(application_.get(), host_.get());
     SVKLayer_ChangePort(host_->name, agent_port(), 0);
-    CGDServerLinks.SetClient(copy_of(application_.get()), copy_of(host_.get()));
     _traceHigh("Application has been reassigned to the host '%s'.\n", text(host_->name));
 }
 

@@ -38,7 +38,8 @@ public:
 
 protected:
     virtual void set_current_mode(TGWorkMode mode) = 0;
-    virtual void application_changed() = 0;  // the own application
+    virtual void application_changed() = 0;                          // the own application
+    virtual void other_application_changed(unsigned long dbid) = 0;  // 0: any may have changed
     virtual CGQVNetListener& listener() = 0;
 
     ApplicationOwner application_;

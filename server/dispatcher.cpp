@@ -4,7 +4,7 @@
 
 #include "server/client.h"
 #include "server/events.h"
-#include "server/storage.h"
+#include "server/log_database.h"
 
 static void log_arrival(const CGQVMessageInt& message, int sender) {
     CGQVLogSystem* log = CGQVLogSystem::instance();
@@ -39,7 +39,7 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
     const auto id = static_cast<unsigned long>(message.id);
     if (watched) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
     if (message.type == QVMSG_LOG_RECORD && !bDoNotStore && !message.data.empty())
-        log_storage().store(message.data);
+        log_database().store(message.data);
     distribute(message);
     if (watched) log->message(23002, id, message.type, sender, 0);
     return 0;

@@ -17,7 +17,6 @@
 #include "peers/startup.h"
 #include "server/events.h"
 #include "server/server.h"
-#include "server/storage.h"
 
 const char program_name[] = "Quorvane";
 const char build[] = __DATE__ " " __TIME__;
@@ -55,7 +54,7 @@ std::vector<Component> components() {
         {"gthreadlib", gthreadlib_get_version_info()},
         {"kestrinlib", kestrinlib_get_version_info()},
         {"svklib", svklib_get_version_info()},
-        {"dblib", log_storage().version()},
+        {"dblib", "none"},
     };
 }
 

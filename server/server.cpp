@@ -12,8 +12,9 @@
 #include "foundation/containers/support_list.h"
 #include "peers/hub_client.h"
 #include "peers/startup.h"
-#include "server/database_links.h"
+#include "server/access_server.h"
 #include "server/events.h"
+#include "server/log_database.h"
 #include "server/program.h"
 
 namespace {
@@ -21,23 +22,6 @@ namespace {
 constexpr int service_period = 50;       // milliseconds in which stops are seen and new timers armed
 constexpr int configuration_retry = 10;  // seconds between attempts to read the configuration
 constexpr int listen_backlog = 1024;     // after a restart all clients come back at once
-
-// The options of section "messages" that are numbers or switches. What is absent or out of range counts as
-// the default.
-constexpr struct {
-    const char* name;
-    int ServerOptions::*value;
-    int otherwise, lowest, highest;
-    bool is_switch;
-} settings[] = {
-    {"db_storage", &ServerOptions::db_storage, 0, 0, 1, true},
-    {"dbthread", &ServerOptions::dbthread, 1, 0, 1, true},
-    {"polldbthread", &ServerOptions::polldbthread, 1, 0, 1, true},
-    {"db_binding", &ServerOptions::db_binding, 0, 0, 1, true},
-    {"lmid-range", &ServerOptions::id_range, 2500, 1, 10000, false},
-    {"lmid-range-delta", &ServerOptions::id_range_growth, 10, 0, 200, false},
-    {"request_queue_size", &ServerOptions::request_queue_size, 300, 1, 10000, false},
-};
 
 std::atomic<int> arrived_signal = 0;
 
@@ -67,10 +51,7 @@ int CGServerManager::run(const TGCfgConnectInfo& info) {
     handle_service_timer();
 
     const bool running = read_configuration(info) && start();
-    while (running && is_started_) {
-        conn_multi_scan(nullptr, -1, CONN_POLL_ALL);
-        if (options_.polldbthread) log_storage().poll();
-    }
+    while (running && is_started_) conn_multi_scan(nullptr, -1, CONN_POLL_ALL);
     tell_signal();
     if (!running) return -1;
     stop();
@@ -102,17 +83,11 @@ bool CGServerManager::start() {
                   ODW_APP_STATUS_INITIALIZING);
     if (is_port_taken()) return false;
 
-    options_ = read_options();
-    find_access_server();
     _traceHigh("Network Threading Mode: %s\n",
                g_conn_startup_mode == CONN_NETWORK_THREAD ? "Enabled" : "Disabled");
-    _traceHigh("Quorvane Options:\n\trequest_queue_size=%d\n\tdb_storage=%d\n", options_.request_queue_size,
-               options_.db_storage);
-    _traceHigh("\tlog-queue-size=%lu\n\tlog-queue-exp-time=%lu\n\tlog-queue-response=%lu\n",
-               options_.log_queue_size, options_.log_queue_exp_time, options_.log_queue_response);
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
-    if (options_.db_storage && !open_storage()) return false;
+    follow_log_database();
 
     if (listener_.create(GetThisCfgHost(), application_.get(), listen_backlog) != 0) {
         _traceHigh("Unable to create NetListener\n");
@@ -152,7 +127,7 @@ bool CGServerManager::is_port_taken() {
 void CGServerManager::stop() {
     _traceHigh("Stopping subsystems:\n");
     listener_.stop();
-    log_storage().close();
+    log_database().stop();
 }
 
 void CGServerManager::tell_signal() {
@@ -188,124 +163,16 @@ void CGServerManager::handle_service_timer() {
         service_period, [](unsigned long) { instance()->handle_service_timer(); }, 0);
 }
 
-// ---- options --------------------------------------------------------------------------------------------
+// ---- the log database ------------------------------------------------------------------------------------
 
-ServerOptions CGServerManager::read_options() const {
-    const CGCfgApplication& application = *GetMainCfgApp();
-    ServerOptions options{};
-    for (const auto& setting : settings) {
-        const int value = setting.is_switch ? application.GetCfgOptionBool("messages", setting.name)
-                                            : application.GetCfgOptionInt("messages", setting.name);
-        const bool fits = value >= setting.lowest && value <= setting.highest;
-        options.*setting.value = fits ? value : setting.otherwise;
-    }
-    options.log_queue_size = application.GetCfgOptionULong("messages", "log-queue-size");
-    options.log_queue_exp_time = application.GetCfgOptionULong("messages", "log-queue-exp-time");
-    options.log_queue_response = application.GetCfgOptionULong("messages", "log-queue-response");
-    return options;
+void CGServerManager::other_application_changed(unsigned long dbid) {
+    if (dbid == 0 || database_servers_.contains(dbid)) follow_log_database();
 }
 
-// Whether records are stored and how they queue follows the configuration; the other options wait for the
-// next start.
-void CGServerManager::application_changed() {
-    const ServerOptions fresh = read_options();
-    options_.log_queue_size = fresh.log_queue_size;
-    options_.log_queue_exp_time = fresh.log_queue_exp_time;
-    options_.log_queue_response = fresh.log_queue_response;
-    log_storage().options_changed(application_.get());
-
-    if (fresh.db_storage != options_.db_storage) {
-        options_.db_storage = fresh.db_storage;
-        const char* text = GetMainCfgApp()->GetCfgOptionStr("messages", "db_storage");
-        _traceHigh("Option 'db_storage' was changed to '%s'\n", text ? text : "");
-        if (!fresh.db_storage) return log_storage().close();
-        find_access_server();
-        open_storage();
-    } else if (options_.db_storage &&
-               !(access_server_ && connection_to(application_.get(), access_server_->DBID))) {
-        log_storage().disconnect();
-        find_access_server();
-        if (access_server_) log_storage().connect(database_servers_, database_);
-    }
-}
-
-// ---- the way to the log database ------------------------------------------------------------------------
-
-void CGServerManager::find_access_server() {
+void CGServerManager::follow_log_database() {
+    LogDatabaseSettings now = find_access_server(*this, application_.get(), host_.get());
     database_servers_.clear();
-    CGDServerLinks.RemoveConnection();
-    access_server_ = GetCfgConnection(application_.get(), CFGTarnwick);
-    if (access_server_ && !access_server_->serverInfo) access_server_.reset();
-    if (!access_server_) return;
-
-    const CGCfgApplication access(access_server_.get());
-    CGDServerLinks.SetDAP(copy_of(access_server_.get()));
-    _traceHigh("Found Tarnwick: \"%s\"\n", access.GetName());
-    access.DumpUserPoperties("Tarnwick user properties");
-    const auto setting = [&access](const char* name) {
-        const char* value = access.GetCfgUserPropertiesStr("default", name);
-        return std::string(value ? value : "");
-    };
-    database_ = {setting("dbengine"), setting("tarnwick"),
-                 setting("dbname"),   setting("username"),
-                 setting("password"), access.GetCfgUserPropertiesBool("dravel", "utf8-ucs2") == 1};
-
-    const LIST* behind = access.GetConnections();
-    if (behind && behind->pNodeHead)
-        return GetClusterInfo(static_cast<CfgConnInfo*>(behind->pNodeHead->pObject)->appServerDBID);
-    HostOwner host = GetCfgHost(access_server_->serverInfo->hostDBID);
-    if (!host) host = copy_of(GetThisCfgHost());
-    if (host) add_database_server(copy_of(access_server_.get()), std::move(host), GSTL_ROLE_PRIMARY);
-}
-
-// The chain of a database server and its backups; it ends at a server that names none, is unknown, or was
-// there.
-void CGServerManager::GetClusterInfo(unsigned long primaryDBID) {
-    std::set<unsigned long> seen;
-    for (unsigned long dbid = primaryDBID; dbid && seen.insert(dbid).second;) {
-        ApplicationOwner application = GetCfgApplication(dbid);
-        if (!application || application->isServer == CFGNoFlag || !application->serverInfo) return;
-        HostOwner host = GetCfgHost(application->serverInfo->hostDBID);
-        const TGServerRole role = dbid == primaryDBID ? GSTL_ROLE_PRIMARY : GSTL_ROLE_WARM;
-        dbid = application->serverInfo->backupServerDBID;
-        if (host) add_database_server(std::move(application), std::move(host), role);
-    }
-}
-
-void CGServerManager::add_database_server(ApplicationOwner application, HostOwner host, TGServerRole role) {
-    const ZuvIzaver& server = *application->serverInfo;
-    TGClusterServerDef def;
-    def.DBID = application->DBID;
-    def.set_host(host->name);
-    def.Port = port_number(server.port);
-    def.Attempts = server.attempts;
-    def.Timeout = server.timeout;
-    def.Role = role;
-    def.BackupDBID = server.backupServerDBID;
-    database_servers_.add_server(def);
-    CGDServerLinks.SetServer(std::move(application), std::move(host));
-}
-
-// What the in-process database server needs and the configuration doesn't say.
-static void SetDefaultTarnwickThreadOptions(TKVList* options, bool polled) {
-    TKVList* section = TKVListGetListValueU(options, "TarnwickThread");
-    if (!section) {
-        section = TKVListCreate();
-        TKVListInsertList(options, "TarnwickThread", section);
-    }
-    const auto preset = [section](const char* name, const char* value) {
-        if (!TKVListGetPairIC(section, name)) TKVListAddString(section, name, value);
-    };
-    preset("hangup_id", "dbthread");
-    preset("hangup_enabled", "true");
-    preset("hangup_thread_class", "1");
-    if (polled) preset("polldbthread", "true");
-}
-
-bool CGServerManager::open_storage() {
-    const ApplicationOwner application = copy_of(application_.get());
-    if (!application->options) application->options = TKVListCreate();
-    SetDefaultTarnwickThreadOptions(application->options, options_.polldbthread);
-    if (!log_storage().open(application.get())) return false;
-    return !access_server_ || log_storage().connect(database_servers_, database_);
+    if (now.access_point) database_servers_.insert(now.access_point->DBID);
+    for (const auto& server : now.servers) database_servers_.insert(server.application->DBID);
+    log_database().follow(std::move(now));
 }

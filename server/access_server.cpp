@@ -1,0 +1,48 @@
+#include "server/access_server.h"
+
+#include <set>
+
+#include "foundation/containers/support_list.h"
+#include "server/events.h"
+#include "server/log_database/options.h"
+
+namespace {
+
+// The chain of a database server and its backups; it ends at a server that names none, is unknown, or was
+// there.
+void GetClusterInfo(CGCfgConnection& configuration, unsigned long primaryDBID,
+                    std::vector<LogDatabaseSettings::Server>& servers) {
+    std::set<unsigned long> seen;
+    for (unsigned long dbid = primaryDBID; dbid && seen.insert(dbid).second;) {
+        ApplicationOwner application = configuration.GetCfgApplication(dbid);
+        if (!application || application->isServer == CFGNoFlag || !application->serverInfo) return;
+        HostOwner host = configuration.GetCfgHost(application->serverInfo->hostDBID);
+        dbid = application->serverInfo->backupServerDBID;
+        if (host) servers.push_back({std::move(application), std::move(host)});
+    }
+}
+
+}  // namespace
+
+LogDatabaseSettings find_access_server(CGCfgConnection& configuration, const CfgApplication* application,
+                                       const CfgHost* host) {
+    LogDatabaseSettings found{copy_of(application), copy_of(host), nullptr, {}};
+    if (!read_log_database_options(*application).db_storage) return found;
+    ApplicationOwner access = configuration.GetCfgConnection(application, CFGTarnwick);
+    if (!access || !access->serverInfo) return found;
+
+    const CGCfgApplication reader(access.get());
+    _traceHigh("Found Tarnwick: \"%s\"\n", reader.GetName());
+    reader.DumpUserPoperties("Tarnwick user properties");
+    const LIST* behind = reader.GetConnections();
+    if (behind && behind->pNodeHead) {
+        GetClusterInfo(configuration, static_cast<CfgConnInfo*>(behind->pNodeHead->pObject)->appServerDBID,
+                       found.servers);
+    } else {
+        HostOwner place = configuration.GetCfgHost(access->serverInfo->hostDBID);
+        if (!place) place = copy_of(host);
+        if (place) found.servers.push_back({copy_of(access.get()), std::move(place)});
+    }
+    found.access_point = std::move(access);
+    return found;
+}

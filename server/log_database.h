@@ -1,0 +1,42 @@
+// Keeps log records until the central database has them. A thread of its own: whoever hands over a record or
+// new settings waits for no database and no disk.
+//
+//     LogDatabase& database = log_database();
+//     database.follow(settings);       // stores if the application's options say so
+//     database.store(packed_record);   // as it came from a client
+//     database.stop();
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "configuration/cfglib.h"
+
+// What the database's thread needs to know of the configuration.
+struct LogDatabaseSettings {
+    using Application = std::shared_ptr<const CfgApplication>;
+    using Host = std::shared_ptr<const CfgHost>;
+    struct Server {
+        Application application;
+        Host host;
+    };
+
+    Application application;      // our own, with its options
+    Host host;                    // nothing when it is assigned to none
+    Application access_point;     // the way to the database; nothing while we have no connection to one
+    std::vector<Server> servers;  // behind it: the primary, then its backups
+};
+
+class LogDatabase {
+public:
+    void follow(LogDatabaseSettings now);        // main thread: at the start and after every change
+    void store(std::string_view packed_record);  // listener thread: a copy into bounded memory
+    void stop();  // main thread, on every way out: waits a second for answers; what is left goes to files
+
+private:
+    std::atomic<bool> is_on_ = false;
+};
+
+LogDatabase& log_database();
