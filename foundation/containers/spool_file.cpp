@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <cstdint>
 
@@ -11,6 +12,14 @@
 namespace {
 constexpr uint8_t marker = 0xFF;
 constexpr size_t head_size = 5;
+
+std::array<char, head_size> record_head(size_t length) {
+    std::array<char, head_size> head;
+    ByteWriter out(head.data(), head.size());
+    out.u8(marker);
+    out.u32(static_cast<uint32_t>(length));
+    return head;
+}
 
 // What waits in a queue may be for few eyes.
 FILE* create_private_file(const char* name) {
@@ -24,11 +33,8 @@ FILE* create_private_file(const char* name) {
 SpoolWriter::SpoolWriter(const char* name) : file_(create_private_file(name)), error_(file_ ? 0 : errno) {}
 
 void SpoolWriter::begin_record(size_t length) {
-    uint8_t head[head_size];
-    ByteWriter out(head, sizeof head);
-    out.u8(marker);
-    out.u32(static_cast<uint32_t>(length));
-    write(head, sizeof head);
+    const auto head = record_head(length);
+    write(head.data(), head.size());
 }
 
 void SpoolWriter::write(const void* data, size_t size) {
@@ -39,6 +45,14 @@ bool SpoolWriter::close() {
     if (file_ && fclose(file_.release()) != 0 && error_ == 0) error_ = errno;
     errno = error_;
     return error_ == 0;
+}
+
+void append_spool_record(std::string& records, std::initializer_list<std::string_view> pieces) {
+    size_t length = 0;
+    for (const std::string_view piece : pieces) length += piece.size();
+    const auto head = record_head(length);
+    records.append(head.data(), head.size());
+    for (const std::string_view piece : pieces) records += piece;
 }
 
 std::optional<std::string> read_spool_file(const char* name) {
@@ -64,4 +78,12 @@ std::optional<std::string_view> next_spool_record(std::string_view& rest) {
         return record;
     }
     return std::nullopt;
+}
+
+size_t count_spool_records(const char* name) {
+    const std::string records = read_spool_file(name).value_or("");
+    std::string_view rest = records;
+    size_t count = 0;
+    while (next_spool_record(rest)) count++;
+    return count;
 }

@@ -1,9 +1,10 @@
-// Files to which a queue moves the records that it has no room for. Only the run that wrote one reads it. A
-// record is 0xFF, its length in four bytes, and that many bytes.
+// A file to which a queue moves the records that it has no room for. A record is 0xFF, its length in four
+// bytes, and that many bytes.
 #pragma once
 
 #include <cstddef>
 #include <cstdio>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,9 +25,14 @@ private:
     int error_ = 0;  // the first one
 };
 
+// The same in memory: adds a record that consists of these pieces.
+void append_spool_record(std::string& records, std::initializer_list<std::string_view> pieces);
+
 // The whole file, or as much of it as can be read; nothing, with errno set, when it can't be opened.
 std::optional<std::string> read_spool_file(const char* name);
 
 // Takes the first record off `rest`. Where there is none, it goes on to the next place that looks like one;
 // nothing when there is no such place.
 std::optional<std::string_view> next_spool_record(std::string_view& rest);
+
+size_t count_spool_records(const char* name);  // reads the whole file

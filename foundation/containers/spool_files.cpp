@@ -1,0 +1,184 @@
+#include "foundation/containers/spool_files.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <set>
+
+#include "foundation/containers/spool_file.h"
+#include "foundation/text/uuid.h"
+
+namespace {
+
+// What another process may have deleted since it was opened guards nothing.
+bool is_still_there(int descriptor, const std::string& path) {
+    struct stat opened, present;
+    return fstat(descriptor, &opened) == 0 && stat(path.c_str(), &present) == 0 &&
+           opened.st_dev == present.st_dev && opened.st_ino == present.st_ino;
+}
+
+// Reads what path_of() made of a place and a label; other names give nothing that it would make them of.
+void take_apart(const char* name, SpoolFile& file) {
+    char run[g_uuid_text_size] = "", number[256] = "";
+    unsigned long long label = 0;
+    sscanf(name, "-%36[0-9A-F-]-%255[0-9.]-%llu", run, number, &label);
+    file.place = std::string(run) + '-' + number;
+    if (file.place.ends_with('.')) file.place.pop_back();  // of ".qsp"
+    file.label = label;
+}
+
+}  // namespace
+
+SpoolFiles::SpoolFiles(std::string name) : name_(std::move(name)) {
+    g_uuid_t uuid;
+    char text[g_uuid_text_size];
+    g_uuid_create(&uuid);
+    g_uuid_to_string(&uuid, text);
+    run_ = text;
+}
+
+SpoolFiles::~SpoolFiles() {
+    if (lock_ < 0) return;
+    unlink((name_ + ".lock").c_str());
+    close(lock_);
+}
+
+bool SpoolFiles::claim() {
+    const std::string path = name_ + ".lock";
+    while (lock_ < 0) {
+        const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+        if (descriptor < 0) return false;
+        if (flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
+            const int error = errno;
+            close(descriptor);
+            errno = error;
+            return false;
+        }
+        if (is_still_there(descriptor, path)) {
+            lock_ = descriptor;
+            find_earlier_files();
+        } else {
+            close(descriptor);
+        }
+    }
+    return true;
+}
+
+void SpoolFiles::find_earlier_files() {
+    namespace fs = std::filesystem;
+    const std::string folder = name_.substr(0, name_.rfind('/') + 1);
+    struct Found {
+        timespec time;
+        SpoolFile file;
+    };
+    std::vector<Found> found;
+    std::set<std::string> places;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        SpoolFile file{folder + entry->path().filename().string(), 0, 0, ""};
+        if (!file.path.starts_with(name_)) continue;
+        take_apart(file.path.c_str() + name_.size(), file);
+        struct stat status;
+        if (file.path != path_of(file.place, file.label) || lstat(file.path.c_str(), &status) != 0) continue;
+        file.size = static_cast<uint64_t>(status.st_size);
+        places.insert(file.place);
+        found.push_back({status.st_mtim, std::move(file)});
+    }
+    std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
+        if (a.time.tv_sec != b.time.tv_sec) return a.time.tv_sec < b.time.tv_sec;
+        if (a.time.tv_nsec != b.time.tv_nsec) return a.time.tv_nsec < b.time.tv_nsec;
+        return strverscmp(a.file.place.c_str(), b.file.place.c_str()) < 0;
+    });
+    for (auto& [time, file] : found) {
+        const size_t dot = file.place.rfind('.');
+        if (dot != std::string::npos && places.contains(file.place.substr(0, dot))) {
+            unlink(file.path.c_str());  // the process died while it split the whole one
+            continue;
+        }
+        size_ += file.size;
+        files_.push_back(std::move(file));
+    }
+}
+
+std::string SpoolFiles::path_of(const std::string& place, uint64_t label) const {
+    return name_ + '-' + place + (label ? '-' + std::to_string(label) : "") + ".qsp";
+}
+
+bool SpoolFiles::write(SpoolFile& file, std::string_view records) const {
+    file.path = path_of(file.place, file.label);
+    file.size = records.size();
+    SpoolWriter out(file.path.c_str());
+    out.write(records.data(), records.size());
+    if (out.close()) return true;
+    const int error = errno;
+    unlink(file.path.c_str());
+    errno = error;
+    return false;
+}
+
+const SpoolFile* SpoolFiles::add(std::string_view records, uint64_t label) {
+    SpoolFile file{"", 0, label, run_ + '-' + std::to_string(next_number_)};
+    if (!claim() || !write(file, records)) return nullptr;
+    next_number_++;
+    size_ += file.size;
+    return &files_.emplace_back(std::move(file));
+}
+
+SpoolFiles::Place SpoolFiles::find(const SpoolFile& file) {
+    return std::find_if(files_.begin(), files_.end(), [&](const SpoolFile& one) { return &one == &file; });
+}
+
+bool SpoolFiles::set_label(const SpoolFile& file, uint64_t label) {
+    const std::string path = path_of(file.place, label);
+    if (rename(file.path.c_str(), path.c_str()) != 0) return false;
+    const Place place = find(file);
+    place->path = path;
+    place->label = label;
+    return true;
+}
+
+bool SpoolFiles::split(const SpoolFile& file, const std::vector<Part>& parts) {
+    struct stat whole {};
+    stat(file.path.c_str(), &whole);
+    const timespec times[] = {whole.st_atim, whole.st_mtim};
+    std::list<SpoolFile> made;
+    for (const Part& part : parts) {
+        SpoolFile& next = made.emplace_back(
+            SpoolFile{"", 0, part.label, file.place + '.' + std::to_string(made.size() + 1)});
+        if (write(next, part.records)) {
+            utimensat(AT_FDCWD, next.path.c_str(), times, 0);
+            continue;
+        }
+        const int error = errno;
+        for (const SpoolFile& written : made) unlink(written.path.c_str());
+        errno = error;
+        return false;
+    }
+    for (const SpoolFile& part : made) size_ += part.size;
+    files_.splice(find(file), made);
+    remove(file);
+    return true;
+}
+
+void SpoolFiles::remove(const SpoolFile& file) {
+    unlink(file.path.c_str());
+    size_ -= file.size;
+    files_.erase(find(file));
+}
+
+size_t SpoolFiles::limit(uint64_t size) {
+    size_t lost = 0;
+    while (size_ > size) {
+        lost += count_spool_records(files_.front().path.c_str());
+        remove(files_.front());
+    }
+    return lost;
+}

@@ -1,0 +1,68 @@
+// The files in which a queue's records wait on disk. They outlive the process: whoever claims their name next
+// finds them, oldest first. One thread uses them.
+//
+//     SpoolFiles files("spool/lognet-hub");
+//     files.add(records);                     // made with append_spool_record()
+//     ...
+//     while (!files.list().empty()) {         // perhaps in the next run
+//         const SpoolFile& oldest = files.list().front();
+//         send(read_spool_file(oldest.path.c_str()));
+//         files.remove(oldest);
+//     }
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Stays at its address until it is removed.
+struct SpoolFile {
+    std::string path;    // NAME-<UUID of the run>-<number>.qsp; with a label -<number>-<label>.qsp
+    uint64_t size;       // bytes
+    uint64_t label = 0;  // a number that its owner gave it; 0: none
+    std::string place;   // <UUID>-<number>; the parts of -7 are -7.1, -7.2 ...
+};
+
+class SpoolFiles {
+public:
+    explicit SpoolFiles(std::string name);  // may lead to a folder, which must be there
+    ~SpoolFiles();                          // gives the name free; the files stay
+    SpoolFiles(const SpoolFiles&) = delete;
+    SpoolFiles& operator=(const SpoolFiles&) = delete;
+
+    // Whether the name is ours, and with it the files of earlier runs. If not, errno is EWOULDBLOCK while
+    // another process (or queue) has it: ask again later. Until then the list is empty and nothing is added.
+    bool claim();
+
+    const std::list<SpoolFile>& list() const { return files_; }  // oldest first
+    uint64_t size() const { return size_; }                      // bytes of all
+
+    // These claim the name, if need be. On failure they leave all as it was, and errno tells why.
+    const SpoolFile* add(std::string_view records, uint64_t label = 0);  // the newest; null on failure
+    bool set_label(const SpoolFile& file, uint64_t label);
+    struct Part {
+        std::string_view records;
+        uint64_t label = 0;
+    };
+    bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
+
+    void remove(const SpoolFile& file);
+    size_t limit(
+        uint64_t size);  // removes the oldest until no more bytes are left; how many records that cost
+
+private:
+    using Place = std::list<SpoolFile>::iterator;
+    Place find(const SpoolFile& file);
+    std::string path_of(const std::string& place, uint64_t label) const;
+    void find_earlier_files();
+    bool write(SpoolFile& file, std::string_view records) const;
+
+    const std::string name_;
+    std::string run_;  // its UUID
+    unsigned long next_number_ = 0;
+    int lock_ = -1;  // the descriptor of NAME.lock, while the name is ours
+    std::list<SpoolFile> files_;
+    uint64_t size_ = 0;
+};

@@ -1,0 +1,141 @@
+#include "foundation/containers/spool_files.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <cerrno>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "foundation/containers/spool_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre, testing::IsEmpty;
+using Texts = std::vector<std::string>;
+
+std::string records(const Texts& texts) {
+    std::string made;
+    for (const auto& text : texts) append_spool_record(made, {text.substr(0, 1), text.substr(1)});
+    return made;
+}
+
+class SpooledFiles : public testing::Test {
+protected:
+    SpooledFiles() { fs::create_directory(folder); }
+    ~SpooledFiles() override { fs::remove_all(folder); }
+
+    static Texts texts(const SpoolFiles& files) {
+        Texts all;
+        for (const SpoolFile& file : files.list()) {
+            const std::string content = read_spool_file(file.path.c_str()).value_or("");
+            std::string_view rest = content;
+            while (const auto record = next_spool_record(rest)) all.emplace_back(*record);
+        }
+        return all;
+    }
+    Texts texts_of_next_run() const {
+        SpoolFiles next(name);
+        EXPECT_TRUE(next.claim());
+        return texts(next);
+    }
+    // All files get one time, as those do that are written within a tick of the clock.
+    void make_equally_old() const {
+        for (const auto& entry : fs::directory_iterator(folder))
+            fs::last_write_time(entry, fs::file_time_type());
+    }
+
+    const fs::path folder = fs::path(testing::TempDir()) / ("spool_files" + std::to_string(getpid()));
+    const std::string name = folder / "queue.qsp-12";
+};
+
+TEST_F(SpooledFiles, GoToTheNextRunInTheirOrder) {
+    {
+        SpoolFiles first(name);
+        for (int i = 0; i < 12; i++) ASSERT_TRUE(first.add(records({std::to_string(i)})));
+        first.remove(first.list().front());
+        make_equally_old();
+    }
+    SpoolFiles second(name);
+    ASSERT_TRUE(second.add(records({"new", "newest"})));
+    EXPECT_THAT(texts(second),
+                ElementsAre("1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "new", "newest"));
+    uint64_t size = 0;
+    for (const SpoolFile& file : second.list()) size += fs::file_size(file.path);
+    EXPECT_EQ(second.size(), size);
+    EXPECT_EQ(second.limit(records({"11", "new", "newest"}).size()), 10u);
+    EXPECT_THAT(texts(second), ElementsAre("11", "new", "newest"));
+}
+
+TEST_F(SpooledFiles, BelongToOneOwnerAtATime) {
+    SpoolFiles other(folder / "queue.qsp-123");
+    ASSERT_TRUE(other.add(records({"not for 12"})));
+    std::ofstream(name + "-notes-1.qsp") << "someone's own";
+    auto running = std::make_unique<SpoolFiles>(name);
+    ASSERT_TRUE(running->add(records({"running"})));
+
+    SpoolFiles mistaken(name);
+    EXPECT_FALSE(mistaken.claim());
+    EXPECT_EQ(errno, EWOULDBLOCK);
+    EXPECT_EQ(mistaken.add(records({"x"})), nullptr);
+    EXPECT_THAT(mistaken.list(), IsEmpty());
+    running.reset();
+    EXPECT_TRUE(mistaken.claim());
+    EXPECT_THAT(texts(mistaken), ElementsAre("running"));
+}
+
+TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
+    {
+        SpoolFiles files(name);
+        for (const char* text : {"a", "bcde", "f"}) files.add(records({text}));
+        const SpoolFile& middle = *std::next(files.list().begin());
+        ASSERT_TRUE(files.set_label(middle, 70));
+        ASSERT_TRUE(files.split(middle, {{records({"b", "c"}), 70}, {records({"de"}), 72}}));
+        ASSERT_TRUE(
+            files.split(*std::next(files.list().begin()), {{records({"b"}), 70}, {records({"c"}), 71}}));
+        EXPECT_THAT(texts(files), ElementsAre("a", "b", "c", "de", "f"));
+        make_equally_old();
+    }
+    SpoolFiles next(name);
+    ASSERT_TRUE(next.claim());
+    EXPECT_THAT(texts(next), ElementsAre("a", "b", "c", "de", "f"));
+    std::vector<uint64_t> labels;
+    for (const SpoolFile& file : next.list()) labels.push_back(file.label);
+    EXPECT_THAT(labels, ElementsAre(0, 70, 71, 72, 0));
+}
+
+TEST_F(SpooledFiles, AreNotDoubledByAnInterruptedSplit) {
+    {
+        SpoolFiles files(name);
+        const SpoolFile& whole = *files.add(records({"a", "b"}));
+        fs::copy_file(whole.path, whole.path + ".kept");
+        const std::string path = whole.path;
+        ASSERT_TRUE(files.split(whole, {{records({"a"})}, {records({"b"})}}));
+        fs::rename(path + ".kept", path);  // as if the process had died before it could delete the whole one
+    }
+    EXPECT_THAT(texts_of_next_run(), ElementsAre("a", "b"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+}
+
+TEST_F(SpooledFiles, StayAsTheyWereWhenTheDiskIsFull) {
+    signal(SIGXFSZ, SIG_IGN);
+    SpoolFiles files(name);
+    const SpoolFile& whole = *files.add(records({"a", "b"}));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{10, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const bool added = files.add(records({"longer than ten bytes"}));
+    const int error = errno;
+    const bool split = files.split(whole, {{records({"a"})}, {records({"longer than ten bytes"})}});
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_FALSE(added || split);
+    EXPECT_EQ(error, EFBIG);
+    EXPECT_THAT(texts(files), ElementsAre("a", "b"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // with the lock
+}
+
+}  // namespace
