@@ -1,0 +1,26 @@
+// What every vendor's connection keeps for the framework.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "workers/framework/interfaces.h"
+
+class DBStatus final : public IDBStatus {
+public:
+    int GetError() const override { return code_; }
+    const char* GetDbErrMess1() const override { return text_.c_str(); }
+    const char* GetDbErrMess2() const override { return ""; }
+    const char* GetOsErrMess() const override { return details_.c_str(); }
+
+    void clear() { *this = {}; }
+    void set(int code, std::string text, std::string details = {}) {
+        code_ = code;
+        text_ = std::move(text);
+        details_ = std::move(details);
+    }
+
+private:
+    int code_ = 0;
+    std::string text_, details_;
+};
