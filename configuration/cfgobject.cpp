@@ -129,21 +129,21 @@ CfgPortInfo* make_default_port(const CfgApplication& application) {
 
 }  // namespace
 
-CfgPortInfo* ConfGetFirstServerPortInfo(CfgApplication* application, void** iterator) {
+CfgPortInfo* ConfGetFirstServerPortInfo(const CfgApplication* application, void** iterator) {
     if (!application || !iterator) return nullptr;
     NODE* const first = application->portInfos ? application->portInfos->pNodeHead : nullptr;
     *iterator = first;
     return first ? copy_of(first) : make_default_port(*application);
 }
 
-CfgPortInfo* ConfGetNextServerPortInfo(CfgApplication* application, void** iterator) {
+CfgPortInfo* ConfGetNextServerPortInfo(const CfgApplication* application, void** iterator) {
     if (!application || !iterator || !*iterator) return nullptr;
     NODE* const next = static_cast<NODE*>(*iterator)->pNodeNext;
     *iterator = next;
     return copy_of(next);
 }
 
-CfgPortInfo* ConfGetServerPortInfo(const char* id, CfgApplication* application) {
+CfgPortInfo* ConfGetServerPortInfo(const char* id, const CfgApplication* application) {
     if (!application) return nullptr;
     const NODE* standard = nullptr;
     for (const NODE* node = application->portInfos ? application->portInfos->pNodeHead : nullptr; node;
@@ -199,8 +199,8 @@ const char* protocol_or_default(const char* protocol) {
 
 }  // namespace
 
-int ConfPrepareServer(CfgApplication* application, CfgHost* host, CfgPortInfo* port, int backlog,
-                      int /*flags*/, int* /*mask*/, XKVList* parameters) {
+int ConfPrepareServer(const CfgApplication* application, const CfgHost* host, const CfgPortInfo* port,
+                      int backlog, int /*flags*/, int* /*mask*/, XKVList* parameters) {
     if (!application || !host || !port || !parameters) return CFGWrongAPIParameters;
     const int number = port_number(port->port);
     if (number < 0) return CFGIncompleteObjectData;
@@ -216,8 +216,8 @@ int ConfPrepareServer(CfgApplication* application, CfgHost* host, CfgPortInfo* p
     return CFGNoError;
 }
 
-int ConfPrepareClient(CfgApplication* client, CfgHost* client_host, CfgConnInfo* connection,
-                      CfgApplication* server, CfgHost* server_host, int /*flags*/, int* /*mask*/,
+int ConfPrepareClient(const CfgApplication* client, const CfgHost* client_host, const CfgConnInfo* connection,
+                      const CfgApplication* server, const CfgHost* server_host, int /*flags*/, int* /*mask*/,
                       XKVList* parameters) {
     if (!client || !connection || !server || !server_host || !parameters) return CFGWrongAPIParameters;
     XKVListDeleteAll(parameters);

@@ -24,17 +24,17 @@ const char* ConfGetStringProperty(int kind, int type, int property, void* object
 // ---- Ports
 
 // Copies of the ports on which a server listens; null when there is none, or no further one.
-CfgPortInfo* ConfGetFirstServerPortInfo(CfgApplication* application, void** iterator);
-CfgPortInfo* ConfGetNextServerPortInfo(CfgApplication* application, void** iterator);
+CfgPortInfo* ConfGetFirstServerPortInfo(const CfgApplication* application, void** iterator);
+CfgPortInfo* ConfGetNextServerPortInfo(const CfgApplication* application, void** iterator);
 CfgPortInfo* ConfGetServerPortInfo(const char* id,
-                                   CfgApplication* application);  // else the one called "default"
+                                   const CfgApplication* application);  // else the one called "default"
 void ConfFreeServerPortInfo(CfgPortInfo* port);
 
 // Fill a list with the parameters under which the connection library opens a server's port, or connects a
 // client to a server. 0, or an error type: 14 without a port number, 17 for a malformed list of parameters,
 // 20 without the objects. The masks are not used.
-int ConfPrepareServer(CfgApplication* application, CfgHost* host, CfgPortInfo* port, int backlog, int flags,
-                      int* mask, XKVList* parameters);
-int ConfPrepareClient(CfgApplication* client, CfgHost* client_host, CfgConnInfo* connection,
-                      CfgApplication* server, CfgHost* server_host, int flags, int* mask,
+int ConfPrepareServer(const CfgApplication* application, const CfgHost* host, const CfgPortInfo* port,
+                      int backlog, int flags, int* mask, XKVList* parameters);
+int ConfPrepareClient(const CfgApplication* client, const CfgHost* client_host, const CfgConnInfo* connection,
+                      const CfgApplication* server, const CfgHost* server_host, int flags, int* mask,
                       XKVList* parameters);

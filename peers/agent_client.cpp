@@ -3,10 +3,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <initializer_list>
+#include <memory>
 #include <string>
 #include <utility>
 
+#include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/messages/GCMessage.h"
 #include "foundation/version.h"
@@ -20,36 +23,38 @@ namespace {
 constexpr int lowest_port = 2000;
 constexpr int connect_time = 2000;  // milliseconds
 constexpr int exit_time = 500;
+constexpr int report_period = 1000;
 
 ThreadMonitor& monitor() {
-    static ThreadMonitor& process_wide = *new ThreadMonitor(std::chrono::seconds(1));  // outlives all threads
+    static ThreadMonitor& process_wide = *new ThreadMonitor;  // outlives all threads
     return process_wide;
 }
 
-// The link, and all that a registration tells: it is told again whenever the agent comes back.
+// The link, and all that a registration tells: it is told again whenever the agent comes back. It lives on
+// the thread of its loop, so that whatever else the application waits for, the agent gets its answers.
 class AgentLink final : public PeerConnection {
 public:
     bool start(int port, const _CfgApplication& application, int check_interval, TAppRunMode run_mode,
                TAppLiveStatus status, SVKRunModeCallback callback);
-    void stop();
-    bool change_status(TAppLiveStatus status);
+    void say_goodbye();
+    void change_status(TAppLiveStatus status);
     void change_port(int port);
+    bool is_open() const { return is_open_; }  // any thread
 
 private:
     using Numbers = std::initializer_list<std::pair<TSVKAttribute, long>>;
     bool tell(TSVKMessage id, Numbers attributes);
 
     void connect();
-    void connect_later();
-    static int connect_now(CONN_EVENT* event);
     void connected() override;
     void received(const void* data, size_t size) override;
     void lost(const char* reason) override;
 
-    bool started_ = false;
+    std::atomic<bool> is_open_ = false;
     int port_ = 0;
-    int check_interval_ = 0;        // seconds
-    CONN_HTIMER* retry_ = nullptr;  // runs while the agent is away
+    int check_interval_ = 0;  // seconds
+    Timer retry_;             // runs while the agent is away
+    Timer reports_;           // of the threads that live
     SVKRunModeCallback callback_ = nullptr;
     PeerReport report_{"control agent", "Stavik"};
 
@@ -61,10 +66,22 @@ private:
     std::string description_;  // packed
 };
 
-AgentLink& link_to_agent() {
-    static AgentLink& link = *new AgentLink;  // the connection library may be gone before the process ends
-    return link;
-}
+// The main thread makes it before, and ends it after, all that use it.
+struct Agent {
+    Loop loop{"agent link"};
+    std::unique_ptr<AgentLink> link;
+
+    Agent() {
+        loop.call([this] { link = std::make_unique<AgentLink>(); });
+    }
+    ~Agent() {
+        loop.call([this] {
+            link->say_goodbye();
+            link.reset();
+        });
+    }
+};
+Agent* agent = nullptr;
 
 std::string text(const char* value) {
     return value ? value : "";
@@ -104,7 +121,6 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
                       TAppLiveStatus status, SVKRunModeCallback callback) {
     if (is_connected()) return true;
     const bool starts = status == ODW_APP_STATUS_INITIALIZING || status == ODW_APP_STATUS_SERVICE_UNAVAILABLE;
-    started_ = true;
     port_ = port;
     check_interval_ = std::max(check_interval, 1);
     callback_ = callback;
@@ -114,37 +130,31 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
     type_ = application.type;
     name_ = text(application.name);
     description_ = describe(application, check_interval);
+    reports_ = Loop::current()->every(report_period, [this] {
+        if (port_ >= lowest_port) monitor().report(port_, dbid_);
+    });
     connect();
     serve_while([this] { return is_connecting(); }, connect_time);
     return is_connected();
 }
 
-void AgentLink::stop() {
+void AgentLink::say_goodbye() {
     if (tell(SVK_EXIT, {})) serve_while([this] { return unsent() > 0; }, exit_time);
-    close_when_sent();  // by the library's end, if it polls no more
-    if (retry_) ConnDeleteTimer(&retry_);
-    monitor().stop();
-    started_ = false;
 }
 
-bool AgentLink::change_status(TAppLiveStatus status) {
+void AgentLink::change_status(TAppLiveStatus status) {
     status_ = status;
-    return tell(SVK_STATUS, {{SVKATTR_STATUS, status}});
+    tell(SVK_STATUS, {{SVKATTR_STATUS, status}});
 }
 
 void AgentLink::change_port(int port) {
     port_ = port;
-    if (started_ && !is_connected()) connect();
+    if (!is_connected()) connect();
 }
 
-// Without a port there is no agent: nothing is tried, and nobody hears of the threads.
 void AgentLink::connect() {
-    if (retry_) ConnDeleteTimer(&retry_);
-    if (port_ < lowest_port) {
-        monitor().stop();
-        return;
-    }
-    monitor().report_to(port_, dbid_);
+    retry_.stop();
+    if (port_ < lowest_port) return;
     CONN_ADDRESS agent;
     ConnInitHostPortAddress(&agent, "127.0.0.1", port_);
     CONN_CREATE how{};
@@ -152,24 +162,11 @@ void AgentLink::connect() {
     if (const int result = open(agent, how)) lost(peer_error_text(result));
 }
 
-void AgentLink::connect_later() {
-    CONN_CREATE how{};
-    how.name = "agent retry";
-    how.cookie = this;
-    ConnCreateTimer(&how, connect_now, check_interval_ * 1000, &retry_);
-}
-
-int AgentLink::connect_now(CONN_EVENT* event) {
-    auto* link = static_cast<AgentLink*>(event->cookie);
-    link->retry_ = nullptr;
-    link->connect();
-    return 0;
-}
-
 void AgentLink::lost(const char* reason) {
     report_.failed("localhost", port_, reason);
+    is_open_ = false;
     close();
-    connect_later();
+    retry_ = Loop::current()->after(check_interval_ * 1000, [this] { connect(); });
 }
 
 // ---- what travels -----------------------------------------------------------------------------------------
@@ -181,6 +178,7 @@ bool AgentLink::tell(TSVKMessage id, Numbers attributes) {
 }
 
 void AgentLink::connected() {
+    is_open_ = true;
     GCMessage message(SVK_REGISTER, nullptr, 0);
     message.add_int_attrib(SVKATTR_DBID, dbid_);
     message.add_string_attrib(SVKATTR_NAME, name_.c_str());
@@ -212,11 +210,17 @@ void AgentLink::received(const void* data, size_t size) {
 
 int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInterval, TAppRunMode runMode,
                      TAppLiveStatus status, SVKRunModeCallback callback, int) {
-    return application && link_to_agent().start(port, *application, checkInterval, runMode, status, callback);
+    if (!application) return 0;
+    if (!agent) agent = new Agent;
+    bool is_open = false;
+    agent->loop.call([&] {
+        is_open = agent->link->start(port, *application, checkInterval, runMode, status, callback);
+    });
+    return is_open;
 }
 
 int Close_SVKLayer() {
-    link_to_agent().stop();
+    delete std::exchange(agent, nullptr);
     return 0;
 }
 
@@ -226,7 +230,9 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
         case ODW_APP_STATUS_SERVICE_UNAVAILABLE:
         case ODW_APP_STATUS_SUSPENDING:
         case ODW_APP_STATUS_SUSPENDED:
-            return link_to_agent().change_status(status) ? 0 : -1;
+            if (!agent) return -1;
+            agent->loop.post([status] { agent->link->change_status(status); });
+            return agent->link->is_open() ? 0 : -1;
         default:
             return 0;
     }
@@ -234,8 +240,16 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
 
 int SVKLayer_ChangePort(const char* hostName, int port, int) {
     if (!is_this_host(hostName)) return -1;
-    link_to_agent().change_port(port);
+    if (agent) agent->loop.post([port] { agent->link->change_port(port); });
     return 0;
+}
+
+SignsOfLife::SignsOfLife(Loop& loop, const _ThreadRegistrationParams_T& params) {
+    if (SVKLayer_ThreadMonitoring_Register(&params) != 0) return;
+    timer_ = loop.every(1000, [] { SVKLayer_ThreadMonitoring_Alive(); });
+}
+SignsOfLife::~SignsOfLife() {
+    if (timer_.is_running()) SVKLayer_ThreadMonitoring_UnRegister();
 }
 
 int SVKLayer_ThreadMonitoring_Register(const _ThreadRegistrationParams_T* params) {

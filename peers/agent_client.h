@@ -3,6 +3,7 @@
 #pragma once
 
 #include "configuration/cfglib.h"
+#include "connection/loop.h"
 
 enum TAppLiveStatus : int {
     ODW_APP_STATUS_UNKNOWN = 0,
@@ -26,16 +27,16 @@ enum TAppRunMode : int {
     APP_RUNMODE_BACKUPWARM = 4,
 };
 
-using SVKRunModeCallback = int (*)(int newmode);
+using SVKRunModeCallback = int (*)(int newmode);  // 1: the mode is taken
 
-// Opens the link to the agent on this host, on the calling thread, whose connection library then serves it.
-// Waits up to 2 s; 1 when connected, else 0: a missing or lost link is tried again every `checkInterval`
-// seconds. Ports below 2000 mean that there is no agent.
+// Opens the link to the agent on this host. It has a thread of its own, on which the callback runs, so that
+// nothing else delays what the agent asks for. Waits up to 2 s; 1 when connected, else 0: a missing or lost
+// link is tried again every `checkInterval` seconds. Ports below 2000 mean that there is no agent.
 int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInterval, TAppRunMode runMode,
                      TAppLiveStatus status, SVKRunModeCallback callback, int reserved);
 int Close_SVKLayer();  // tells the agent that the application ends in order
 
-// Running, unavailable, suspending and suspended are told, others ignored. -1 while there is no link: it is
+// Any thread. Running, unavailable, suspending and suspended are told, others ignored. -1 while there is no link: it is
 // told later.
 int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status);
 // The agent of this host is to be found on another port from now on. An open link stays; -1 for another host.
@@ -51,5 +52,15 @@ struct _ThreadRegistrationParams_T {
 int SVKLayer_ThreadMonitoring_Register(const _ThreadRegistrationParams_T* params);
 int SVKLayer_ThreadMonitoring_Alive();
 int SVKLayer_ThreadMonitoring_UnRegister();
+
+// Registers the thread of a loop, on which it lives, and shows the agent every second that the loop turns.
+class SignsOfLife {
+public:
+    SignsOfLife(Loop& loop, const _ThreadRegistrationParams_T& params);
+    ~SignsOfLife();
+
+private:
+    Timer timer_;
+};
 
 const char* svklib_get_version_info();

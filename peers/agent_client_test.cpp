@@ -6,6 +6,7 @@
 
 #include <future>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -19,9 +20,11 @@ namespace {
 
 using testing::ElementsAre;
 
+std::mutex modes_lock;
 std::vector<int> modes;  // that the agent asked for
 
 int take_mode(int mode) {
+    const std::lock_guard guard(modes_lock);
     modes.push_back(mode);
     return mode <= APP_RUNMODE_EXIT;
 }
@@ -139,6 +142,7 @@ TEST_F(AgentClient, AnswersTheAgent) {
         const int number = agent->ask(connection, c.request, c.mode);
         EXPECT_THAT(numbers(next(), {SVKATTR_NUMBER, c.attribute}), ElementsAre(c.answer, number, c.value));
     }
+    const std::lock_guard guard(modes_lock);
     EXPECT_THAT(modes, ElementsAre(APP_RUNMODE_BACKUP, APP_RUNMODE_BACKUPWARM));
 }
 
@@ -168,7 +172,7 @@ TEST_F(AgentClient, FindsAnAgentThatGetsAPortLater) {
 TEST_F(AgentClient, ReportsTheThreadsThatRegistered) {
     std::string records;
     agent->on_heartbeats = [&](std::string_view given) { records = given; };
-    ThreadMonitor monitor(std::chrono::milliseconds(5));
+    ThreadMonitor monitor;
     const _ThreadRegistrationParams_T params{"net listener thread", 1, 2};
     const _ThreadRegistrationParams_T nameless{nullptr, 1, 0};
     EXPECT_EQ(monitor.live(), -1);
@@ -176,8 +180,12 @@ TEST_F(AgentClient, ReportsTheThreadsThatRegistered) {
     EXPECT_EQ(monitor.enter(&params), 0);
     EXPECT_EQ(monitor.enter(&params), -1) << "twice";
     EXPECT_EQ(monitor.live(), 0);
-    monitor.report_to(agent->port(), 112);
-    ASSERT_TRUE(poll_until([&] { return !records.empty(); }));
+    const auto report = [&] {
+        records.clear();
+        monitor.report(agent->port(), 112);
+        return poll_until([&] { return !records.empty(); });
+    };
+    ASSERT_TRUE(report());
 
     std::string expected(80, '\0');
     ByteWriter out(expected.data(), expected.size());
@@ -190,11 +198,14 @@ TEST_F(AgentClient, ReportsTheThreadsThatRegistered) {
 
     EXPECT_EQ(monitor.leave(), 0);
     EXPECT_EQ(monitor.leave(), -1);
-    int ends = 0;
-    agent->on_heartbeats = [&](std::string_view given) { ends += given[31] == 0; };
-    EXPECT_TRUE(poll_until([&] { return ends == 3; }));
-    EXPECT_FALSE(poll_until([&] { return ends > 3; }, 20)) << "then it is forgotten";
+    for (int ends = 0; ends < 3; ends++) {
+        ASSERT_TRUE(report());
+        EXPECT_EQ(records[31], 0);
+    }
     EXPECT_EQ(monitor.enter(&params), 0) << "anew";
+    ASSERT_TRUE(report());
+    EXPECT_EQ(records.size(), 80u) << "the end is forgotten";
+    EXPECT_EQ(records[31], 1);
 }
 
 }  // namespace

@@ -18,22 +18,9 @@ constexpr int reports_of_an_end = 3;
 
 }  // namespace
 
-void ThreadMonitor::report_to(int port, uint32_t application) {
-    {
-        std::lock_guard guard(lock_);
-        port_ = port;
-        application_ = application;
-    }
-    if (!reporter_.joinable()) reporter_ = std::thread(&ThreadMonitor::run, this);
-}
-
-void ThreadMonitor::stop() {
-    {
-        std::lock_guard guard(lock_);
-        port_ = 0;
-    }
-    changed_.notify_one();
-    if (reporter_.joinable()) reporter_.join();
+ThreadMonitor::ThreadMonitor() : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {}
+ThreadMonitor::~ThreadMonitor() {
+    close(socket_);
 }
 
 ThreadMonitor::Thread* ThreadMonitor::calling_thread() {
@@ -64,21 +51,16 @@ int ThreadMonitor::leave() {
     std::lock_guard guard(lock_);
     Thread* thread = calling_thread();
     if (!thread || thread->reports_left >= 0) return -1;
-    thread->reports_left = port_ ? reports_of_an_end : 0;
-    forget_ended();
+    thread->reports_left = reports_of_an_end;
     return 0;
 }
 
-void ThreadMonitor::forget_ended() {
-    threads_.remove_if([](auto& thread) { return thread.reports_left == 0; });
-}
-
-std::string ThreadMonitor::records() {
-    forget_ended();
+std::string ThreadMonitor::take_records(uint32_t application) {
+    const std::lock_guard guard(lock_);
     std::string all(threads_.size() * record_size, '\0');
     ByteWriter out(all.data(), all.size());
     for (Thread& thread : threads_) {
-        out.u32(application_);
+        out.u32(application);
         out.u32(static_cast<uint32_t>(getpid()));
         out.u64(static_cast<uint64_t>(thread.id));
         out.u32(thread.thread_class);
@@ -90,26 +72,17 @@ std::string ThreadMonitor::records() {
         out.skip(name_size - length);
         if (thread.reports_left > 0) thread.reports_left--;
     }
+    threads_.remove_if([](auto& thread) { return thread.reports_left == 0; });
     return all;
 }
 
-void ThreadMonitor::run() {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+void ThreadMonitor::report(int port, uint32_t application) {
     sockaddr_in agent{};
     agent.sin_family = AF_INET;
     agent.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-
-    std::unique_lock guard(lock_);
-    while (port_) {
-        agent.sin_port = htons(static_cast<uint16_t>(port_));
-        const std::string all = records();
-        guard.unlock();
-        for (size_t at = 0; at < all.size(); at += most_records * record_size)
-            sendto(socket, all.data() + at, std::min(all.size() - at, most_records * record_size), 0,
-                   reinterpret_cast<sockaddr*>(&agent), sizeof agent);
-        guard.lock();
-        changed_.wait_for(guard, period_, [this] { return !port_; });
-    }
-    guard.unlock();
-    close(socket);
+    agent.sin_port = htons(static_cast<uint16_t>(port));
+    const std::string all = take_records(application);
+    for (size_t at = 0; at < all.size(); at += most_records * record_size)
+        sendto(socket_, all.data() + at, std::min(all.size() - at, most_records * record_size), 0,
+               reinterpret_cast<sockaddr*>(&agent), sizeof agent);
 }

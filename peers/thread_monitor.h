@@ -6,29 +6,26 @@
 //   8  kernel thread id    24  signs of life
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <mutex>
 #include <string>
-#include <thread>
 
 struct _ThreadRegistrationParams_T;
 
-// Any thread may call it; all but report_to() and stop() concern the calling thread and give 0 or -1.
-class ThreadMonitor {
+class ThreadMonitor {  // any thread may call it
 public:
-    explicit ThreadMonitor(std::chrono::milliseconds period) : period_(period) {}
-    ~ThreadMonitor() { stop(); }
+    ThreadMonitor();
+    ~ThreadMonitor();
     ThreadMonitor(const ThreadMonitor&) = delete;
     ThreadMonitor& operator=(const ThreadMonitor&) = delete;
 
-    void report_to(int port, uint32_t application);  // from now on, every period
-    void stop();
-
+    // For the calling thread: 0 or -1.
     int enter(const _ThreadRegistrationParams_T* params);
     int live();
     int leave();  // three more reports tell of it, then it is forgotten
+
+    void report(int port, uint32_t application);  // to the agent on this host; never waits
 
 private:
     struct Thread {
@@ -39,17 +36,10 @@ private:
         uint32_t signs;
         int reports_left;  // once it has ended; -1: it runs
     };
-    void run();
-    // With the lock held.
-    Thread* calling_thread();
-    void forget_ended();
-    std::string records();
+    Thread* calling_thread();  // with the lock held
+    std::string take_records(uint32_t application);
 
-    const std::chrono::milliseconds period_;
+    const int socket_;
     std::mutex lock_;
-    std::condition_variable changed_;
     std::list<Thread> threads_;
-    int port_ = 0;  // 0: nobody listens
-    uint32_t application_ = 0;
-    std::thread reporter_;
 };

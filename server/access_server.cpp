@@ -24,11 +24,11 @@ void GetClusterInfo(CGCfgConnection& configuration, unsigned long primaryDBID,
 
 }  // namespace
 
-LogDatabaseSettings find_access_server(CGCfgConnection& configuration, const CfgApplication* application,
-                                       const CfgHost* host) {
-    LogDatabaseSettings found{copy_of(application), copy_of(host), nullptr, {}};
+LogDatabaseSettings find_access_server(CGCfgConnection& configuration, SharedApplication application,
+                                       SharedHost host) {
+    LogDatabaseSettings found{application, host, nullptr, {}};
     if (!read_log_database_options(*application).db_storage) return found;
-    ApplicationOwner access = configuration.GetCfgConnection(application, CFGTarnwick);
+    ApplicationOwner access = configuration.GetCfgConnection(application.get(), CFGTarnwick);
     if (!access || !access->serverInfo) return found;
 
     const CGCfgApplication reader(access.get());
@@ -39,8 +39,8 @@ LogDatabaseSettings find_access_server(CGCfgConnection& configuration, const Cfg
         GetClusterInfo(configuration, static_cast<CfgConnInfo*>(behind->pNodeHead->pObject)->appServerDBID,
                        found.servers);
     } else {
-        HostOwner place = configuration.GetCfgHost(access->serverInfo->hostDBID);
-        if (!place) place = copy_of(host);
+        SharedHost place = configuration.GetCfgHost(access->serverInfo->hostDBID);
+        if (!place) place = host;
         if (place) found.servers.push_back({copy_of(access.get()), std::move(place)});
     }
     found.access_point = std::move(access);

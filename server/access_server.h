@@ -5,5 +5,5 @@
 #include "server/log_database.h"
 
 // Reads the access server that `application` has a connection to, and the servers behind it.
-LogDatabaseSettings find_access_server(CGCfgConnection& configuration, const CfgApplication* application,
-                                       const CfgHost* host);
+LogDatabaseSettings find_access_server(CGCfgConnection& configuration, SharedApplication application,
+                                       SharedHost host);

@@ -12,6 +12,10 @@ struct FreeObject {
 using ApplicationOwner = std::unique_ptr<CfgApplication, FreeObject>;
 using HostOwner = std::unique_ptr<CfgHost, FreeObject>;
 
+// As the main thread last heard of them: all threads share them, and nobody changes them.
+using SharedApplication = std::shared_ptr<const CfgApplication>;
+using SharedHost = std::shared_ptr<const CfgHost>;
+
 ApplicationOwner copy_of(const CfgApplication* application);  // nothing for nothing
 HostOwner copy_of(const CfgHost* host);
 
@@ -23,14 +27,14 @@ CfgConnInfo* connection_to(const CfgApplication* application, unsigned long serv
 // is looked for at the top.
 class CGCfgApplication {
 public:
-    explicit CGCfgApplication(CfgApplication* application = nullptr, CfgHost* host = nullptr)
+    explicit CGCfgApplication(const CfgApplication* application = nullptr, const CfgHost* host = nullptr)
         : m_cfgAppInfo(application), m_cfgHost(host) {}
 
-    CfgApplication* GetThisCfgApplication() const { return m_cfgAppInfo; }
-    CfgHost* GetThisCfgHost() const { return m_cfgHost; }
+    const CfgApplication* GetThisCfgApplication() const { return m_cfgAppInfo; }
+    const CfgHost* GetThisCfgHost() const { return m_cfgHost; }
     unsigned long GetDBID() const { return m_cfgAppInfo ? m_cfgAppInfo->DBID : 0; }
     const char* GetName() const { return m_cfgAppInfo ? m_cfgAppInfo->name : nullptr; }
-    LIST* GetConnections() const { return m_cfgAppInfo ? m_cfgAppInfo->appServerDBIDs : nullptr; }
+    const LIST* GetConnections() const { return m_cfgAppInfo ? m_cfgAppInfo->appServerDBIDs : nullptr; }
 
     static const char* GetCfgKVListStr(const TKVList* list, const char* section, const char* key);
     static int GetCfgKVListBool(const TKVList* list, const char* section, const char* key);  // -1 when absent
@@ -57,6 +61,6 @@ private:
     const TKVList* options() const { return m_cfgAppInfo ? m_cfgAppInfo->options : nullptr; }
     const TKVList* user_properties() const { return m_cfgAppInfo ? m_cfgAppInfo->userProperties : nullptr; }
 
-    CfgApplication* m_cfgAppInfo;
-    CfgHost* m_cfgHost;
+    const CfgApplication* m_cfgAppInfo;
+    const CfgHost* m_cfgHost;
 };

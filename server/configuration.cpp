@@ -37,12 +37,18 @@ Owner read_by_dbid(int handle, int type, unsigned long dbid) {
     return handle && dbid ? read_first<Owner>(handle, type, filter.get()) : nullptr;
 }
 
-// From our object to the same one as it is now. Of a copy, as comparing sorts lists whose order counts.
-template <class Delta, class Owner>
-Delta difference(int type, const Owner& ours, const Owner& now) {
-    void* delta = nullptr;
-    ConfDiffObject(type, copy_of(ours.get()).get(), now.get(), &delta);
-    return Delta(static_cast<typename Delta::pointer>(delta));
+// The object as it is after the change.
+template <class Owner>
+Owner changed(int type, const typename Owner::element_type* object, void* delta) {
+    Owner copy = copy_of(object);
+    ConfUpdateObject(type, copy.get(), delta);
+    return copy;
+}
+
+// Of copies, as comparing sorts lists whose order counts.
+template <class Object>
+bool is_same(int type, const Object* one, const Object* other) {
+    return ConfCompareObject(type, copy_of(one).get(), copy_of(other).get()) == 0;
 }
 
 const char* text(const char* string) {
@@ -89,9 +95,11 @@ int CGCfgConnection::GetHandle() const {
 }
 
 ApplicationOwner CGCfgConnection::GetCfgApplication(unsigned long dbid) {
+    read_.emplace(CFGApplication, dbid);
     return read_application(GetHandle(), dbid);
 }
 HostOwner CGCfgConnection::GetCfgHost(unsigned long dbid) {
+    read_.emplace(CFGHost, dbid);
     return read_host(GetHandle(), dbid);
 }
 
@@ -193,21 +201,19 @@ void CGCfgConnection::OnConnect() {
 
     subscribe(CFGApplication);
     subscribe(CFGHost);
-    if (!restored && application_) take_missed_changes();
+    if (!restored && host_) take_missed_changes();
 }
 
-// What changed while nobody told us: the objects as they are now, compared with ours.
+// What changed while nobody told us.
 void CGCfgConnection::take_missed_changes() {
-    const ApplicationOwner application = GetCfgApplication(application_->DBID);
-    const HostOwner host = host_ ? GetCfgHost(host_->DBID) : nullptr;
+    SharedApplication application = GetCfgApplication(application_->DBID);
+    SharedHost host = GetCfgHost(host_->DBID);
     // What can't be read now is read when a connection starts a new session the next time.
-    if (!application || (host_ && !host)) CGCfgClusterServer::forget_session();
-    if (application)
-        if (const auto delta = difference<ApplicationDelta>(CFGApplication, application_, application))
-            take_application_delta(delta.get());
-    if (host)
-        if (const auto delta = difference<HostDelta>(CFGHost, host_, host)) take_host_delta(delta.get());
-    other_application_changed(0);
+    if (!application || !host) CGCfgClusterServer::forget_session();
+    if (!application || is_same(CFGApplication, application.get(), application_.get()))
+        application = application_;
+    if (!host || is_same(CFGHost, host.get(), host_.get())) host = host_;
+    take(std::move(application), std::move(host));
 }
 
 // At once, after the server's own time-out, and then every ten seconds, until it works.
@@ -221,59 +227,47 @@ void CGCfgConnection::ReConnect(unsigned long delay) {
     if (cluster_->get_state() == GSTL_CSTATE_CONNECTED) return;
     cluster_->connect(GC_CONN_SYNC);
     if (cluster_->get_state() != GSTL_CSTATE_CONNECTED)
-        conn_add_timer(
-            delay, [](unsigned long) { server().ReConnect(retry_delay); }, 0);
+        reconnect_ = Loop::current()->after(static_cast<int>(delay), [this] { ReConnect(retry_delay); });
 }
 
 // ---- changes --------------------------------------------------------------------------------------------
 
 void CGCfgConnection::OnEvent(_CfgEvent* event) {
-    if (event->cfgEventType != CFGObjectInfoChanged || !event->cfgObject || !application_) return;
+    if (event->cfgEventType != CFGObjectInfoChanged || !event->cfgObject || !host_) return;
     if (event->cfgObjectType == CFGApplication) {
-        auto* delta = static_cast<CfgDeltaApplication*>(event->cfgObject);
-        if (delta->deltaApplication && delta->deltaApplication->DBID == application_->DBID)
-            take_application_delta(delta);
-        else if (delta->deltaApplication)
-            other_application_changed(delta->deltaApplication->DBID);
+        const auto* delta = static_cast<CfgDeltaApplication*>(event->cfgObject);
+        const unsigned long dbid = delta->deltaApplication ? delta->deltaApplication->DBID : 0;
+        if (dbid == application_->DBID)
+            take(changed<ApplicationOwner>(CFGApplication, application_.get(), event->cfgObject), host_);
+        else if (was_read(CFGApplication, dbid))
+            objects_changed();
     } else if (event->cfgObjectType == CFGHost) {
-        auto* delta = static_cast<CfgDeltaHost*>(event->cfgObject);
-        if (host_ && delta->deltaHost && delta->deltaHost->DBID == host_->DBID) take_host_delta(delta);
+        const auto* delta = static_cast<CfgDeltaHost*>(event->cfgObject);
+        const unsigned long dbid = delta->deltaHost ? delta->deltaHost->DBID : 0;
+        if (dbid == host_->DBID)
+            take(application_, changed<HostOwner>(CFGHost, host_.get(), event->cfgObject));
+        else if (was_read(CFGHost, dbid))
+            objects_changed();
     }
 }
 
-void CGCfgConnection::take_application_delta(CfgDeltaApplication* delta) {
-    const ZuvIzaver* server = delta->deltaApplication ? delta->deltaApplication->serverInfo : nullptr;
-    if (server && server->hostDBID) take_host_assignment(server->hostDBID);
-    ConfUpdateObject(CFGApplication, application_.get(), delta);
-    events().reconfigure(delta, application_->options);
-    listener().change(
-        ApplicationDelta(static_cast<CfgDeltaApplication*>(ConfCopyObject(CFGApplication, delta, 1))));
-    application_changed();
-}
-
-void CGCfgConnection::take_host_assignment(unsigned long dbid) {
-    if (host_) {
-        if (host_->DBID != dbid)
-            _traceHigh(
-                "Attempt of reassigning of the application from host '%s' (dbid=%d) to host with dbid=%d has "
-                "been ignored.\n",
-                text(host_->name), static_cast<int>(host_->DBID), static_cast<int>(dbid));
-        return;
-    }
-    host_ = GetCfgHost(dbid);
-    if (!host_) {
-        _traceHigh("Request of host with dbid=%d is failed\n", static_cast<int>(dbid));
-        return;
-    }
+// The one place where a change takes effect: everybody gets the same two objects.
+void CGCfgConnection::take(SharedApplication application, SharedHost host) {
+    const unsigned long assigned = application->serverInfo ? application->serverInfo->hostDBID : 0;
+    if (application != application_ && assigned && assigned != host->DBID)
+        _traceHigh(
+            "Attempt of reassigning of the application from host '%s' (dbid=%d) to host with dbid=%d has "
+            "been ignored.\n",
+            text(host->name), static_cast<int>(host->DBID), static_cast<int>(assigned));
+    const int agent_port_before = agent_port();
+    application_ = std::move(application);
+    host_ = std::move(host);
     main_ = CGCfgApplication(application_.get(), host_.get());
-    SVKLayer_ChangePort(host_->name, agent_port(), 0);
-    _traceHigh("Application has been reassigned to the host '%s'.\n", text(host_->name));
-}
 
-void CGCfgConnection::take_host_delta(CfgDeltaHost* delta) {
-    ConfUpdateObject(CFGHost, host_.get(), delta);
-    listener().change(HostDelta(static_cast<CfgDeltaHost*>(ConfCopyObject(CFGHost, delta, 1))));
-    if (delta->deltaHost->SVKPort) SVKLayer_ChangePort(host_->name, agent_port(), 0);
+    if (agent_port() != agent_port_before) SVKLayer_ChangePort(host_->name, agent_port(), 0);
+    events().configure(application_.get(), log_cluster_.get());
+    listener().follow(host_, application_);
+    objects_changed();
 }
 
 // ---- the agent ------------------------------------------------------------------------------------------
@@ -299,18 +293,14 @@ void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) 
 }
 
 int CGCfgConnection::SVKChangeRunmode(int newmode) {
+    const bool is_known = newmode == APP_RUNMODE_PRIMARY || newmode == APP_RUNMODE_BACKUP;
+    const TGWorkMode mode = newmode == APP_RUNMODE_PRIMARY ? MODE_PRIMARY : MODE_BACKUP;
+    const bool is_switched = is_known && listener().set_mode(mode);  // first: the log may take its time
+    if (newmode == APP_RUNMODE_EXIT) g_shutdown();
     events().message(24000, newmode);
-    switch (newmode) {
-        case APP_RUNMODE_PRIMARY:
-            set_current_mode(MODE_PRIMARY);
-            return 1;
-        case APP_RUNMODE_BACKUP:
-            set_current_mode(MODE_BACKUP);
-            return 1;
-        case APP_RUNMODE_EXIT:
-            g_shutdown();
-            return 1;
-        default:
-            return 0;
+    if (is_switched) {
+        _traceHigh(mode == MODE_PRIMARY ? "Working in PRIMARY mode\n" : "Working in BACKUP mode\n");
+        events().message(mode == MODE_PRIMARY ? 4562 : 4560);
     }
+    return is_known || newmode == APP_RUNMODE_EXIT;
 }

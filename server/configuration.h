@@ -2,7 +2,8 @@
 // connected, and turns changes into what the server does about them. Main thread.
 #pragma once
 
-#include <functional>
+#include <set>
+#include <utility>
 
 #include "foundation/lists/kvlist.h"
 #include "peers/agent_client.h"
@@ -34,16 +35,16 @@ public:
     ApplicationOwner GetCfgConnection(const CfgApplication* application, int type);
 
     void SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status);
-    int SVKChangeRunmode(int newmode);  // 1 when the mode is one that the server has
+    // On the agent's thread, so that a silent Kestrin delays no switch-over. 1 when the mode is one that the
+    // server has.
+    int SVKChangeRunmode(int newmode);
 
 protected:
-    virtual void set_current_mode(TGWorkMode mode) = 0;
-    virtual void application_changed() = 0;                          // the own application
-    virtual void other_application_changed(unsigned long dbid) = 0;  // 0: any may have changed
+    virtual void objects_changed() = 0;  // ours, or any that was read from here
     virtual CGQVNetListener& listener() = 0;
 
-    ApplicationOwner application_;
-    HostOwner host_;  // nothing for an application that isn't assigned to one
+    SharedApplication application_;
+    SharedHost host_;  // nothing for an application that isn't assigned to one
 
 private:
     void OnConnect() override;
@@ -57,9 +58,8 @@ private:
     void subscribe(int type);
     void take_missed_changes();
 
-    void take_application_delta(CfgDeltaApplication* delta);
-    void take_host_delta(CfgDeltaHost* delta);
-    void take_host_assignment(unsigned long dbid);
+    void take(SharedApplication application, SharedHost host);
+    bool was_read(int type, unsigned long dbid) const { return read_.contains({type, dbid}); }
     KVListOwner find_log_cluster();
     int agent_port() const;
 
@@ -69,4 +69,6 @@ private:
     CGCfgCluster* cluster_;  // the cluster manager's
     CGCfgApplication main_;
     KVListOwner log_cluster_;
+    std::set<std::pair<int, unsigned long>> read_;  // other objects that count, by type and DBID
+    Timer reconnect_;
 };

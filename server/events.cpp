@@ -6,7 +6,7 @@
 #include "foundation/text/timestr.h"
 #include "peers/hub_message.h"
 #include "peers/startup.h"
-#include "server/application.h"
+#include "server/server.h"
 
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
@@ -26,18 +26,8 @@ int CGQVLogSystem::initialize(const char* appName) {
 }
 
 long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* cluster) {
-    if (app) {
-        application_name_ = app->name ? app->name : "";
-        application_type_ = app->type;
-        application_dbid_ = static_cast<int>(app->DBID);
-        follow_debug_level(app->options);
-    }
+    if (app) follow_debug_level(app->options);
     return CGLogServer::configure(app, cluster);
-}
-
-long CGQVLogSystem::reconfigure(const _CfgDeltaApplication* delta, const kv_list* options) {
-    follow_debug_level(options);
-    return CGLogServer::reconfigure(delta);
 }
 
 // Without the option the level stays, but when it goes away everything is traced.
@@ -59,6 +49,13 @@ void CGQVLogSystem::set_trace_level(TGQVLogTraceLevel level) {
 }
 
 int CGQVLogSystem::QueueLogMessage(int id, const char* text) {
+    CGServerManager::instance()->listener().send_own_event(id, text);
+    _traceLow("[QueueLogMessage] Message ID %d placed in queue to be send to ODW for Alarm generation\n", id);
+    return 0;
+}
+
+std::string pack_own_event(const CfgApplication& sender, int id, const std::string& text) {
+    const int dbid = static_cast<int>(sender.DBID);
     const timeval now = usectime();
     TLogMessage record{};
     record.length = sizeof record;
@@ -67,31 +64,20 @@ int CGQVLogSystem::QueueLogMessage(int id, const char* text) {
     record.ID = id;
     record.priority = LOG_MSG_DEBUG;
     record.priorityMask = 1;
-    record.appType = application_type_;
-    record.appDBID = application_dbid_;
-    log_copy_text(record.appname, application_name_);
+    record.appType = sender.type;
+    record.appDBID = dbid;
+    log_copy_text(record.appname, sender.name ? sender.name : "");
     log_copy_text(record.hostname, "localhost");
     log_copy_text(record.text, text);
 
     const QVMessageOwner form(qvAllocMessage());
     form->msgType = QVMSG_LOG_RECORD;
-    form->msgOrigin = application_dbid_;
+    form->msgOrigin = dbid;
     form->msgKey.iFlags = QVKEY_INT | QVKEY_ULONG;
-    form->msgKey.iKeyValue = application_dbid_;
+    form->msgKey.iKeyValue = dbid;
     form->msgKey.ulKeyValue = static_cast<unsigned long>(id);
     form->pvData = log_pack_on_heap(record, &form->lDataLength);
-    if (!form->pvData) return 28;
-
-    std::string packed = pack_hub_message(form.get());
-    if (packed.empty()) return 28;
-    if (own_events_.post(std::move(packed)))
-        _traceLow("[QueueLogMessage] Message ID %d placed in queue to be send to ODW for Alarm generation\n",
-                  id);
-    else
-        _traceLow(
-            "[QueueLogMessage] Message ID %d not placed in queue to be send to ODW for Alarm generation\n",
-            id);
-    return 0;
+    return form->pvData ? pack_hub_message(form.get()) : "";
 }
 
 void _traceFL(const char* file, int line, const char* format, ...) {

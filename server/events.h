@@ -7,7 +7,7 @@
 #include <string>
 
 #include "logging/log_server.h"
-#include "server/mailbox.h"
+#include "server/application.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
@@ -18,28 +18,24 @@ public:
     static void destroy_instance();  // closes the log; what comes later goes to standard output
 
     int initialize(const char* appName);
-    long configure(const _CfgApplication* app, const TLogCluster* cluster);
-    long reconfigure(const _CfgDeltaApplication* delta, const kv_list* options);  // as they are now
+    long configure(const _CfgApplication* app, const TLogCluster* cluster);  // again after each change
 
     static TGQVLogTraceLevel decode_trace_level(const char* text);  // "0" to "3"; TL_NO for anything else
     void set_trace_level(TGQVLogTraceLevel level);
     TGQVLogTraceLevel get_trace_level() const { return trace_level_.load(std::memory_order_relaxed); }
 
-    // An event of the server's own for its subscribers, as a packed hub message. Main thread; 0, else why
-    // not.
+    // An event of the server's own for its subscribers; it stays out of the log database. Any thread.
     int QueueLogMessage(int id, const char* text);
-    std::vector<std::string> take_own_events() { return own_events_.take_all(); }  // listener thread
 
 private:
     void follow_debug_level(const kv_list* options);
 
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
     std::optional<std::string> debug_level_;  // the option, as seen last
-    Mailbox<std::string> own_events_{1000};
-    std::string application_name_;  // the sender of own events
-    int application_type_ = 0;
-    int application_dbid_ = 0;
 };
+
+// An own event as the hub message that subscribers get; empty when it can't be packed.
+std::string pack_own_event(const CfgApplication& sender, int id, const std::string& text);
 
 inline CGQVLogSystem& events() {
     return *CGQVLogSystem::instance();

@@ -12,8 +12,12 @@
 #include <thread>
 #include <vector>
 
+#include "connection/loop.h"
 #include "connection/testing/program.h"
 #include "foundation/files/whole_file.h"
+#include "foundation/text/print_hook.h"
+#include "peers/agent_client.h"
+#include "standins/agent/agent.h"
 
 namespace {
 
@@ -165,8 +169,7 @@ protected:
         std::filesystem::create_directory(folder);
         configure();
         start_service();
-        hub.emplace(
-            program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+        start_hub();
         EXPECT_TRUE(hub_says("Application started"));
     }
     ~HubTest() override {
@@ -174,6 +177,10 @@ protected:
         std::filesystem::remove_all(folder);
     }
 
+    void start_hub() {
+        hub.emplace(
+            program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+    }
     void end_hub() {
         hub->signal(SIGTERM);
         EXPECT_EQ(hub->exit_code(2000), 0) << "not within two seconds";
@@ -190,13 +197,13 @@ protected:
         EXPECT_TRUE(wait_until([this] { return Client(service_port).is_connected(); }));
     }
     void configure(const string& more = "") {
-        const string text =
-            "[host 1]\nname=127.0.0.1\n[application 1]\nname=Kestrin\ntype=21\nisServer=2\n"
-            "serverInfo#hostDBID=1\nserverInfo#timeout=1000\nserverInfo#port=" +
-            std::to_string(service_port) +
-            "\n[application 2]\nname=Hub\ntype=42\nisServer=2\nserverInfo#hostDBID=1\n"
-            "portInfos#default#port=" +
-            std::to_string(port) + '\n' + more;
+        const string text = "[host 1]\nname=127.0.0.1\nSVKPort=" + std::to_string(agent_port) +
+                            "\n[application 1]\nname=Kestrin\ntype=21\nisServer=2\n"
+                            "serverInfo#hostDBID=1\nserverInfo#timeout=1000\nserverInfo#port=" +
+                            std::to_string(service_port) +
+                            "\n[application 2]\nname=Hub\ntype=42\nisServer=2\nserverInfo#hostDBID=1\n"
+                            "portInfos#default#port=" +
+                            std::to_string(port) + '\n' + more;
         replace_file(folder + "/objects.conf", text);
     }
     string log() const { return read_whole_file(folder + "/hub.log").value_or(""); }
@@ -207,6 +214,7 @@ protected:
 
     const string folder = testing::TempDir() + "hub" + std::to_string(getpid());
     const int service_port = free_port(), port = free_port();
+    int agent_port = 0;  // the hub's agent; 0: there is none
     std::optional<Program> service, hub;
 };
 
@@ -389,9 +397,70 @@ TEST_F(HubTest, EndsInOrderUnderLoad) {
 TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
     end_hub();
     service->signal(SIGSTOP);
-    hub.emplace(program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+    start_hub();
     EXPECT_TRUE(wait_until([this] { return log().rfind("started") > log().rfind("Normal termination"); }));
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
+}
+
+// The agent has a thread, and asks each application that registers for the same run mode.
+class Agent {
+public:
+    Agent() {
+        comlib_set_print_func(nullptr, nullptr);
+        loop_.call([this] {
+            agent_.emplace();
+            agent_->on_message = [this](CONN_HANDLE* from, const ::message* told) {
+                if (!told || told->msg_id != SVK_REGISTER) return;
+                hub_ = from;
+                agent_->ask(hub_, SVK_SET_RUN_MODE, mode_);
+            };
+        });
+    }
+    ~Agent() {
+        loop_.call([this] { agent_.reset(); });
+    }
+    int port() const { return agent_->port(); }
+    void ask_for(int mode) {
+        loop_.call([&] {
+            mode_ = mode;
+            if (hub_) agent_->ask(hub_, SVK_SET_RUN_MODE, mode_);
+        });
+    }
+
+private:
+    Loop loop_{"agent"};
+    std::optional<StandInAgent> agent_;
+    CONN_HANDLE* hub_ = nullptr;
+    int mode_ = APP_RUNMODE_BACKUP;
+};
+
+TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
+    end_hub();
+    Agent agent;
+    agent_port = agent.port();
+    configure("options#log#verbose=trace\n");
+    service->signal(SIGHUP);
+    const auto serves = [this] { return !Client(port).confirm().empty(); };
+    std::filesystem::remove(folder + "/hub.log");
+    start_hub();
+    ASSERT_TRUE(hub_says("Application started"));
+    EXPECT_TRUE(wait_until([&] { return !serves(); })) << "the agent wanted a backup while it started";
+
+    // The hub waits for an answer of a service that takes its connection and then says nothing.
+    service->signal(SIGTERM);
+    EXPECT_EQ(service->exit_code(2000), 0);
+    start_service();
+    service->signal(SIGSTOP);
+    const size_t before = log().size();
+    ASSERT_TRUE(wait_until([&] { return log().find(" 04500 ", before) != string::npos; }));
+
+    agent.ask_for(APP_RUNMODE_PRIMARY);
+    EXPECT_TRUE(wait_until(serves));
+    Client client(port);
+    client.confirm();
+    agent.ask_for(APP_RUNMODE_BACKUP);
+    EXPECT_EQ(client.read(), "") << "the connection ends";
+    EXPECT_FALSE(serves());
 }
 
 }  // namespace

@@ -1,15 +1,10 @@
 #include "server/server.h"
 
-#include <unistd.h>
-
 #include <csignal>
-#include <cstdlib>
-#include <set>
 #include <string>
 
 #include "configuration/cfgobject.h"
 #include "connection/connlib.h"
-#include "foundation/containers/support_list.h"
 #include "peers/hub_client.h"
 #include "peers/startup.h"
 #include "server/access_server.h"
@@ -19,9 +14,9 @@
 
 namespace {
 
-constexpr int service_period = 50;       // milliseconds in which stops are seen and new timers armed
-constexpr int configuration_retry = 10;  // seconds between attempts to read the configuration
-constexpr int listen_backlog = 1024;     // after a restart all clients come back at once
+constexpr int configuration_retry = 10000;  // milliseconds between attempts to read the configuration
+constexpr int longest_wait = 3'600'000;     // of the main loop, which events and signals end
+constexpr int listen_backlog = 1024;        // after a restart all clients come back at once
 
 std::atomic<int> arrived_signal = 0;
 
@@ -48,10 +43,9 @@ int CGServerManager::run(const TGCfgConnectInfo& info) {
     std::signal(SIGTERM, signal_handler);
     is_started_ = true;
     ConfSetPatienceFunction([] { return instance()->is_started(); });
-    handle_service_timer();
 
     const bool running = read_configuration(info) && start();
-    while (running && is_started_) conn_multi_scan(nullptr, -1, CONN_POLL_ALL);
+    while (running && is_started_) loop_.poll(longest_wait);
     tell_signal();
     if (!running) return -1;
     stop();
@@ -60,8 +54,7 @@ int CGServerManager::run(const TGCfgConnectInfo& info) {
 }
 
 bool CGServerManager::read_configuration(const TGCfgConnectInfo& info) {
-    while (is_started_ && GetConfiguration(info) != 0)
-        for (int second = 0; second < configuration_retry && is_started_; second++) sleep(1);
+    while (is_started_ && GetConfiguration(info) != 0) wait(configuration_retry);
     if (!is_started_) return false;
     PrintVersions();
     if (!GetMainCfgApp()) {
@@ -74,33 +67,29 @@ bool CGServerManager::read_configuration(const TGCfgConnectInfo& info) {
 }
 
 bool CGServerManager::start() {
+    if (listener_.create(host_, application_, listen_backlog) != 0) {
+        _traceHigh("Unable to create NetListener\n");
+        events().message(4526, 0, "the application has no host");
+        return false;
+    }
+    // Before the agent can have its say, which then stands.
     if (CfgConnected())
-        mode_ = MODE_PRIMARY;
+        listener_.set_mode(MODE_PRIMARY);
     else
         _traceHigh("Not connected. Leawing work mode unchanged\n");
-    events().message(mode_ == MODE_PRIMARY ? 4562 : 4560);
-    SetupSVKLayer(mode_ == MODE_PRIMARY ? APP_RUNMODE_PRIMARY : APP_RUNMODE_BACKUP,
-                  ODW_APP_STATUS_INITIALIZING);
+    const bool is_primary = get_current_mode() == MODE_PRIMARY;
+    events().message(is_primary ? 4562 : 4560);
+    SetupSVKLayer(is_primary ? APP_RUNMODE_PRIMARY : APP_RUNMODE_BACKUP, ODW_APP_STATUS_INITIALIZING);
     if (is_port_taken()) return false;
 
     _traceHigh("Network Threading Mode: %s\n",
                g_conn_startup_mode == CONN_NETWORK_THREAD ? "Enabled" : "Disabled");
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
-    follow_log_database();
+    objects_changed();
 
-    if (listener_.create(GetThisCfgHost(), application_.get(), listen_backlog) != 0) {
-        _traceHigh("Unable to create NetListener\n");
-        events().message(4526, 0, "the application has no host");
-        return false;
-    }
-    listener_.set_mode(mode_);
-    if (listener_.start() != 0) {
-        _traceHigh("Unable to start NetListener\n");
-        return false;
-    }
+    listener_.start();  // from here on it tells the agent how the server is
     _traceHigh("Startup complete\n");
-    SVKLayer_AppLiveStatusChanged(ODW_APP_STATUS_RUNNING);
     events().message(5060);
     return true;
 }
@@ -134,45 +123,28 @@ void CGServerManager::tell_signal() {
     if (arrived_signal) events().message(2024, arrived_signal == SIGINT ? "SIGINT" : "SIGTERM");
 }
 
-void CGServerManager::set_current_mode(TGWorkMode mode) {
-    if (mode == mode_) return;
-    mode_ = mode;
-    listener_.set_mode(mode);
-    _traceHigh(mode == MODE_PRIMARY ? "Working in PRIMARY mode\n" : "Working in BACKUP mode\n");
-    events().message(mode == MODE_PRIMARY ? 4562 : 4560);
+// Polls until then, or until the server is to end.
+void CGServerManager::wait(int milliseconds) {
+    const Timer end = loop_.after(milliseconds, [] {});
+    while (is_started_ && end.is_running()) loop_.poll(milliseconds);
 }
 
-// ---- timers ---------------------------------------------------------------------------------------------
+void CGServerManager::shutdown() {
+    is_started_ = false;
+    loop_.wake();
+}
 
 void CGServerManager::register_timer(unsigned long msec, unsigned long arg, CGTimerCallback* callback) {
-    if (callback) timer_requests_.post({msec, arg, callback});
+    if (!callback) return;
+    loop_.post([=, this] {
+        const auto timer = timers_.emplace(timers_.end());
+        *timer = loop_.after(static_cast<int>(msec), [=, this] {
+            timers_.erase(timer);
+            callback->HandleTimer(arg);
+        });
+    });
 }
 
-// Ends the main loop's wait once a stop was asked for, and arms the timers that other threads want.
-void CGServerManager::handle_service_timer() {
-    if (!is_started_) conn_shutdown();
-    for (const TimerRequest& request : timer_requests_.take_all()) {
-        timers_[++last_timer_] = request;
-        const auto fire = [](unsigned long id) {
-            const auto entry = instance()->timers_.extract(id);
-            if (entry) entry.mapped().callback->HandleTimer(entry.mapped().arg);
-        };
-        conn_add_timer(request.milliseconds, fire, last_timer_);
-    }
-    conn_add_timer(
-        service_period, [](unsigned long) { instance()->handle_service_timer(); }, 0);
-}
-
-// ---- the log database ------------------------------------------------------------------------------------
-
-void CGServerManager::other_application_changed(unsigned long dbid) {
-    if (dbid == 0 || database_servers_.contains(dbid)) follow_log_database();
-}
-
-void CGServerManager::follow_log_database() {
-    LogDatabaseSettings now = find_access_server(*this, application_.get(), host_.get());
-    database_servers_.clear();
-    if (now.access_point) database_servers_.insert(now.access_point->DBID);
-    for (const auto& server : now.servers) database_servers_.insert(server.application->DBID);
-    log_database().follow(std::move(now));
+void CGServerManager::objects_changed() {
+    log_database().follow(find_access_server(*this, application_, host_));
 }

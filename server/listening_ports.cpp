@@ -1,0 +1,116 @@
+#include "server/listening_ports.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "configuration/cfgobject.h"
+#include "peers/agent_client.h"
+#include "server/client.h"
+#include "server/events.h"
+
+namespace {
+
+constexpr int retry_delay = 10;  // seconds, unless the option rebind-delay says otherwise
+
+std::string text(const char* string) {
+    return string ? string : "";
+}
+
+}  // namespace
+
+ListeningPorts::Port ListeningPorts::describe(const CfgHost& host, const CfgApplication& application,
+                                              const CfgPortInfo& port, int backlog) {
+    Port described;
+    described.id = text(port.id);
+    described.number = port_number(port.port);
+    described.parameters.reset(XKVListCreate());
+    if (ConfPrepareServer(&application, &host, &port, backlog, 0, nullptr, described.parameters.get()) != 0)
+        described.parameters.reset();
+    char* const description = XKVListToString(described.parameters.get());
+    described.description = text(description);
+    free(description);
+    return described;
+}
+
+void ListeningPorts::follow(const CfgHost& host, const CfgApplication& application, int backlog,
+                            bool all_anew) {
+    server_name_ = text(application.name);
+    backlog_ = backlog;
+    std::list<Port> wanted;
+    void* iterator = nullptr;
+    for (CfgPortInfo* port = ConfGetFirstServerPortInfo(&application, &iterator); port;
+         port = ConfGetNextServerPortInfo(&application, &iterator)) {
+        wanted.push_back(describe(host, application, *port, backlog));
+        ConfFreeServerPortInfo(port);
+    }
+    for (Port& old : ports_) {
+        const auto same = std::find_if(wanted.begin(), wanted.end(), [&](const Port& port) {
+            return port.number == old.number && port.description == old.description && !port.handle;
+        });
+        if (same == wanted.end() || all_anew)
+            close(old);
+        else
+            *same = std::move(old);
+    }
+    ports_ = std::move(wanted);
+    if (ports_.empty()) events().message(4526, 0, "the application has no port");
+    open_missing();
+}
+
+void ListeningPorts::open_missing() {
+    bool is_any_open = false, is_any_missing = false;
+    for (Port& port : ports_) {
+        if (!port.handle) {
+            const std::string fault = open(port);
+            if (!fault.empty() && fault != port.fault) events().message(4526, port.number, fault.c_str());
+            port.fault = fault;
+        }
+        (port.handle ? is_any_open : is_any_missing) = true;
+    }
+    const int delay = ConnGetRebindDelay() ? ConnGetRebindDelay() : retry_delay;
+    retry_ = is_any_missing ? Loop::current()->after(delay * 1000, [this] { open_missing(); }) : Timer();
+    if (std::exchange(is_any_open_, is_any_open) != is_any_open)
+        SVKLayer_AppLiveStatusChanged(is_any_open ? ODW_APP_STATUS_RUNNING
+                                                  : ODW_APP_STATUS_SERVICE_UNAVAILABLE);
+}
+
+// Gives the reason when it can't be opened.
+std::string ListeningPorts::open(Port& port) const {
+    if (!port.parameters) return "its parameters are wrong";
+    CONN_ADDRESS address{};
+    if (port.number <= 0 || ConnInitPortAddress(&address, port.number) != CONN_SUCCESS)
+        return "there is no such port";
+    CONN_CREATE create{};
+    create.name = server_name_.c_str();
+    create.protoid = CONN_PROTO_ADDP;
+    create.cookie = cookie_;
+    create.proto_params = port.parameters.get();
+    const int error = ConnCreateServer(&create, on_event_, &address, backlog_, &port.handle);
+    if (error != CONN_SUCCESS) return ConnGetErrorName(error);
+    int state = PORT_STATE_UNKNOWN;
+    ConnControl(port.handle, PORT_GET_STATE, &state, sizeof state);
+    if (state != PORT_STATE_LISTEN) {
+        ConnClose(std::exchange(port.handle, nullptr), 0);
+        return "another program has it; trying again until it is free";
+    }
+    _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port.number,
+               handle_number(port.handle));
+    return {};
+}
+
+// At once, so that the same number can be opened anew.
+void ListeningPorts::close(Port& port) {
+    if (!port.handle) return;
+    _traceHigh("Closing port with id = %s and handle = %d\n", port.id.c_str(), handle_number(port.handle));
+    const int error = ConnClose(port.handle, 0);
+    if (error != CONN_SUCCESS)
+        _traceLow("QV_NET_LISTENER: Listening port has been closed with \"%s\" error.\n",
+                  ConnGetErrorName(error));
+}
+
+void ListeningPorts::close() {
+    retry_.stop();
+    for (Port& port : ports_) close(port);
+    ports_.clear();
+}
