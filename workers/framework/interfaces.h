@@ -5,6 +5,7 @@
 // (notConnected) says that the database is lost, which nothing mends but a new worker.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -77,7 +78,11 @@ public:
 
     virtual IDBResult* ExecuteSelect(const char* sql, int rows) = 0;  // at most this many rows; below 0: all
     virtual IDBResult* ExecuteSP(const char* call) = 0;
-    virtual bool ExecuteSQL(const char* sql, int bind) = 0;  // one statement without rows
+    virtual bool ExecuteSQL(const char* sql, int bind) = 0;  // one statement, whose rows nobody wants
+    // Statements that wait together, each as ExecuteSQL, and faster where the vendor can. `done` hears of
+    // each in turn, while the status is its own; nothing more happens once it answers false.
+    virtual void ExecuteStatements(const std::vector<const char*>& statements,
+                                   const std::function<bool(bool succeeded)>& done);
     // Runs what stands between the separators until one fails.
     virtual bool ExecuteScript(const char* script, const char* separator);
 

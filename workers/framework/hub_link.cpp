@@ -1,0 +1,84 @@
+#include "workers/framework/hub_link.h"
+
+#include <netinet/tcp.h>
+
+#include <vector>
+
+#include "connection/connlib.h"
+#include "database/protocol/protocol.h"
+#include "workers/framework/log.h"
+
+namespace {
+
+constexpr int most_output = 4 << 20;  // bytes that wait for the hub to read them
+constexpr int day = 24 * 60 * 60 * 1000;
+
+int hub = -1;
+bool lost = false, failed = false;
+conn_queue packets;
+
+int handle_exception(int socket) {
+    lost = true;
+    conn_close(socket);
+    if (Verbose <= 4) fatalerror("Sock %u exit...\n", static_cast<unsigned>(socket));
+    return 0;
+}
+
+void poll_hub(int milliseconds) {
+    if (lost || conn_scan_socket_msec(hub, milliseconds, CONN_POLL_ALL) != -1 || lost) return;
+    fatalerror("socket error.\n");
+    conn_close(hub);
+    lost = failed = true;
+}
+
+int waiting_output() {
+    return lost ? 0 : conn_output_queue_length(hub);
+}
+
+}  // namespace
+
+bool connect_to_hub(const std::string& host, int port) {
+    hub = conn_connect_to_server(host.c_str(), port, handle_exception, &packets);
+    if (hub < 0) return false;
+    conn_set_nodelay(hub, 1);
+    return true;
+}
+
+void collect(std::deque<MessageOwner>& requests) {
+    while (request* packet = conn_get_request_from_queue(&packets)) {
+        requests.emplace_back(msg_unpack0(packet->req_data, static_cast<size_t>(packet->req_length)));
+        conn_free_request(packet);
+    }
+}
+
+bool receive(std::deque<MessageOwner>& requests) {
+    send_at_once();
+    while (requests.empty() && conn_queue_is_empty(&packets) && !lost) poll_hub(day);
+    collect(requests);
+    return !requests.empty();
+}
+
+void fnSendToClient(MessageOwner reply) {
+    if (lost) return;
+    static std::vector<unsigned char> packed(database_packet_size);
+    const int size = msg_get_packed_size(reply.get());
+    if (size > static_cast<int>(packed.size())) packed.resize(static_cast<size_t>(size));
+    const int written = msg_pack(reply.get(), packed.data(), static_cast<int>(packed.size()));
+    if (written > 0) conn_write(hub, packed.data(), written);
+    if (packed.size() > 16 * database_packet_size) packed = std::vector<unsigned char>(database_packet_size);
+    while (waiting_output() > most_output) poll_hub(100);
+}
+
+void send_at_once() {
+    poll_hub(0);
+}
+
+bool hub_failed() {
+    return failed;
+}
+
+void close_hub_link() {
+    for (int tries = 50; tries > 0 && waiting_output() > 0; tries--) poll_hub(100);
+    if (!lost && hub >= 0) conn_close(hub);
+    lost = true;
+}

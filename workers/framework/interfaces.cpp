@@ -1,0 +1,32 @@
+#include "workers/framework/interfaces.h"
+
+#include <algorithm>
+
+#include "workers/framework/generic_binding.h"
+
+void IDBConnection::ExecuteStatements(const std::vector<const char*>& statements,
+                                      const std::function<bool(bool succeeded)>& done) {
+    for (const char* statement : statements)
+        if (!done(ExecuteSQL(statement, 1))) return;
+}
+
+bool IDBConnection::ExecuteScript(const char* script, const char* separator) {
+    const std::string_view between = separator && *separator ? separator : "\n";
+    std::string_view rest = script ? script : "";
+    while (!rest.empty()) {
+        const size_t end = rest.find(between);
+        std::string_view statement = rest.substr(0, end);
+        rest.remove_prefix(end == rest.npos ? rest.size() : end + between.size());
+        statement.remove_prefix(std::min(statement.find_first_not_of(" \t\r\n"), statement.size()));
+        if (!statement.empty() && !ExecuteSQL(std::string(statement).c_str(), 0)) return false;
+    }
+    return true;
+}
+
+std::unique_ptr<IDBBinding> IDBConnection::CreateBinding(const char*) {
+    return std::make_unique<GBinding>(*this);
+}
+
+std::unique_ptr<IDBBinding> IDBConnection::CreateBindingEx(const char* statement, int) {
+    return CreateBinding(statement);
+}

@@ -1,0 +1,45 @@
+#include "workers/framework/statements.h"
+
+#include <algorithm>
+#include <string>
+
+namespace {
+
+constexpr char blanks[] = " \t\r\n";
+
+// Takes the next word, in lower case; empty before any other character.
+std::string next_word(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    std::string word;
+    const auto is_word = [](char c) {
+        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c & 0x80;
+    };
+    for (; !text.empty() && is_word(text.front()); text.remove_prefix(1))
+        word += text.front() >= 'A' && text.front() <= 'Z' ? static_cast<char>(text.front() | 0x20)
+                                                           : text.front();
+    return word;
+}
+
+}  // namespace
+
+Keyword keyword_of(std::string_view sql) {
+    sql.remove_prefix(std::min(sql.find_first_not_of(' '), sql.size()));
+    if (!sql.empty() && sql.front() < ' ') return Keyword::none;
+    const std::string word = next_word(sql);
+    if (word == "select") return Keyword::select;
+    const Keyword keyword = word == "begin"      ? Keyword::begin
+                            : word == "commit"   ? Keyword::commit
+                            : word == "rollback" ? Keyword::rollback
+                                                 : Keyword::none;
+    if (keyword == Keyword::none) return keyword;
+
+    sql = sql.substr(0, sql.find_last_not_of(" \t\r\n;") + 1);
+    if (sql.find(';') != sql.npos) return Keyword::none;
+    std::string next = next_word(sql);
+    if (next == "work" || next == "tran" || next == "transaction") next = next_word(sql);
+    const bool is_plain = next.empty() && sql.find_first_not_of(blanks) == sql.npos;
+    if (keyword == Keyword::begin) return is_plain ? keyword : Keyword::none;
+    // A vendor's own additions don't change that the transaction ends.
+    constexpr std::string_view others[] = {"to", "prepared", "force", "and"};
+    return std::ranges::find(others, next) == std::end(others) ? keyword : Keyword::none;
+}

@@ -1,0 +1,206 @@
+#include "workers/framework/worker.h"
+
+#include <cstdlib>
+
+#include "database/protocol/protocol.h"
+#include "workers/framework/hub_link.h"
+#include "workers/framework/log.h"
+#include "workers/framework/statements.h"
+
+using namespace database_error;
+
+namespace {
+
+std::string unless_zero(const char* text) {
+    return *text == '0' ? "" : text;
+}
+
+}  // namespace
+
+WorkerArguments::WorkerArguments(char** argv)
+    : client_number(std::atoi(argv[1])),
+      identity(argv[1]),
+      port(std::atoi(argv[3])),
+      host(argv[4]),
+      verbose(std::atoi(argv[5]) & 0xFF),
+      debug(std::atoi(argv[5]) >> 8 & 0xFF),
+      bind(std::string(argv[7]) != "off"),
+      result_table(unless_zero(argv[8])),
+      batch_mode(std::atoi(argv[11]) != 0),
+      worker_id(std::atoi(argv[12])) {}
+
+Worker::Worker(const WorkerArguments& arguments, IDBManager& manager)
+    : arguments_(arguments),
+      manager_(manager),
+      database_(manager, arguments.worker_id, {arguments.bind, arguments.batch_mode}) {}
+
+Worker::Handler Worker::handler_of(unsigned message_id) {
+    static constexpr struct {
+        unsigned message_id;
+        Handler handler;
+    } handlers[] = {
+        {MSG_OPENDB, &Worker::fnOpenDB},
+        {MSG_RECONNECT, &Worker::fnOpenDB},
+        {MSG_CLOSEDB, &Worker::fnCloseDB},
+        {MSG_CONNCLOSE, &Worker::fnCloseDB},
+        {MSG_EXECSQL, &Worker::fnExecSQL},
+        {MSG_EXEPROC, &Worker::fnProcedure},
+        {MSG_EXECSCRIPT, &Worker::fnExecScript},
+        {MSG_BEGIN, &Worker::fnExecBegin},
+        {MSG_COMMIT, &Worker::fnExecCommit},
+        {MSG_ROLLBACK, &Worker::fnExecRollback},
+        {MSG_SETCOMMIT, &Worker::fnSetCommit},
+        {MSG_CREATEBIND, &Worker::fnCreateBind},
+        {MSG_EXECUTEBIND, &Worker::fnExecBind},
+        {MSG_CLOSEBIND, &Worker::fnCloseBind},
+        {MSG_WRITEBLOB, &Worker::fnWriteBlob},
+        {MSG_BULKINSERT, &Worker::fnBulkInsert},
+        {MSG_GETVERSION, &Worker::fnGetVersion},
+        {MSG_GETLOCALE, &Worker::fnGetLocale},
+        {MSG_MAX, &Worker::fnSetVerbose},
+        {MSG_EXTPACKETS, &Worker::fnSetExtPackets},
+        {MSG_ECHO, &Worker::fnEcho},
+        {MSG_DISCONNECTED, &Worker::fnProcessDisconnection},
+    };
+    for (const auto& row : handlers)
+        if (row.message_id == message_id) return row.handler;
+    return nullptr;
+}
+
+void Worker::serve() {
+    MessageOwner registration(msg_create(MSG_REGISTER));
+    msg_add_string_attrib(registration.get(), SATR_PROTOCOL, database_protocol_name);
+    msg_add_int_attrib(registration.get(), IATR_PROTOCOL_VERSION, database_protocol_version);
+    msg_add_int_attrib(registration.get(), IATR_NCLIENT, arguments_.worker_id);
+    fnSendToClient(std::move(registration));
+    request_id_ = 0;
+    reply(MSG_STARTDB, arguments_.client_number);
+    request_id_ = -1;
+
+    while (!ended_ && receive(requests_)) {
+        StartProfileTimer();
+        const size_t statements = plain_statements();
+        if (statements > 1 && database_.is_open() && !database_.GetLostDbFlag())
+            work_statements(statements);
+        else
+            work();
+    }
+}
+
+void Worker::work() {
+    const MessageOwner request = std::move(requests_.front());
+    requests_.pop_front();
+    acknowledge();
+    send_at_once();
+    if (!request) return;
+    request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
+    log_request(request_id_);
+    if (const Handler handler = handler_of(request->msg_id)) (this->*handler)(request.get());
+    finish();
+}
+
+// How many requests at the front are statements that the vendor may run together.
+size_t Worker::plain_statements() const {
+    size_t count = 0;
+    for (const MessageOwner& request : requests_) {
+        const char* sql = request && request->msg_id == MSG_EXECSQL
+                              ? msg_get_string_attrib_value(request.get(), SATR_SQLCMD)
+                              : nullptr;
+        if (!sql || keyword_of(sql) != Keyword::none) break;
+        count++;
+    }
+    return count;
+}
+
+void Worker::work_statements(size_t count) {
+    std::vector<const char*> statements;
+    for (size_t i = 0; i < count; i++) {
+        acknowledge();
+        statements.push_back(msg_get_string_attrib_value(requests_[i].get(), SATR_SQLCMD));
+    }
+    send_at_once();
+    database_.mfExec(statements, [this](bool succeeded) {
+        const MessageOwner request = std::move(requests_.front());
+        requests_.pop_front();
+        request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
+        log_request(request_id_);
+        dblogstmt("SQL:", msg_get_string_attrib_value(request.get(), SATR_SQLCMD));
+        reply_done(succeeded, MSG_SQLEXECUTED);
+        flushlog();
+        send_at_once();
+        return !database_.GetLostDbFlag();
+    });
+    finish();
+}
+
+void Worker::acknowledge() {
+    fnSendToClient(MessageOwner(msg_create(MSG_SETLIMIT)));
+}
+
+void Worker::finish() {
+    flushlog();
+    if (database_.GetLostDbFlag()) fnSendLostDB();
+}
+
+// What still waits is lost with the database. The hub then gives this worker up.
+void Worker::fnSendLostDB() {
+    flushlog();
+    collect(requests_);
+    request_id_ = -1;
+    for (; !requests_.empty(); requests_.pop_front()) {
+        if (!requests_.front()) continue;
+        request_id_ = static_cast<int>(msg_get_int_attrib_value(requests_.front().get(), IATR_REQUESTID));
+        if (request_id_ > 0) reply(MSG_CONNLOST, DBM_LOSTDB, "Dravel losted connection from SQLServer");
+    }
+    reply(MSG_LOSTDB, vendorLib, database_.mfErrorMsg());
+}
+
+// ---- replies ------------------------------------------------------------------------------------
+
+namespace {
+
+bool is_traced(int id, int code) {
+    if (Verbose > 2 || Verbose <= 0) return Verbose > 0;
+    return id == MSG_ERROR || id == MSG_SQLEXECUTED || id == MSG_DONE ||
+           (id == MSG_RETRIEVED && (code == DBM_NOMORE || code == DBM_EMPTY));
+}
+
+void trace_message(int id, int code, const char* text, const char* statement) {
+    if (!is_traced(id, code)) return;
+    const bool is_status = code == DBM_SUCCESS || code < 0;
+    std::string line = DGetMessageName(id);
+    line.append(" status='").append(is_status ? DGetStatusName(code) : DGetErrorName(code)) += '\'';
+    if (text && *text) line.append(" msg='").append(text) += '\'';
+    if (Verbose > 2 && statement && *statement) line.append(" text='").append(statement) += '\'';
+    dblog("%s\n", line.c_str());
+    if (id == MSG_ERROR) flushlog();  // the hub knows the story before it hears of the failure
+}
+
+}  // namespace
+
+MessageOwner Worker::msg_stuff(int id, int code, const char* text, const char* statement) {
+    MessageOwner reply(msg_create(static_cast<unsigned>(id)));
+    msg_add_int_attrib(reply.get(), IATR_PROFILE_TIME, GetProfileTimer());
+    msg_add_int_attrib(reply.get(), IATR_NCLIENT, arguments_.worker_id);
+    msg_add_int_attrib(reply.get(), IATR_ERRORCODE, code);
+    if (text && *text) msg_add_string_attrib(reply.get(), SATR_ERRORMSG, text);
+    msg_add_int_attrib(reply.get(), IATR_REQUESTID, request_id_);
+    if (statement) msg_add_string_attrib(reply.get(), SATR_SQLCMD, statement);
+    trace_message(id, code, text, statement);
+    return reply;
+}
+
+void Worker::reply(int id, int code, const char* text, const char* statement) {
+    fnSendToClient(msg_stuff(id, code, text, statement));
+}
+
+void Worker::reply_error(const char* statement) {
+    reply(MSG_ERROR, database_.mfErrorCode(), database_.mfErrorMsg(), statement);
+}
+
+void Worker::reply_done(bool succeeded, int id, const char* statement) {
+    if (succeeded)
+        reply(id, DBM_SUCCESS, nullptr, statement);
+    else
+        reply_error(statement);
+}
