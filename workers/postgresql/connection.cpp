@@ -1,0 +1,261 @@
+#include "workers/postgresql/connection.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "database/protocol/protocol.h"
+#include "workers/framework/log.h"
+#include "workers/framework/procedure_call.h"
+#include "workers/postgresql/binding.h"
+
+using namespace database_error;
+
+namespace {
+
+// `keyword='value'`, as libpq reads it.
+std::string option(const char* keyword, const char* value) {
+    std::string text = std::string(keyword) + "='";
+    for (; *value; value++) {
+        if (*value == '\\' || *value == '\'') text += '\\';
+        text += *value;
+    }
+    return text + "' ";
+}
+
+void log_notice(void*, const char* text) {
+    if (Verbose > 0) dblog("%s", text);
+}
+
+bool begins_with(const char* sql, std::initializer_list<std::string_view> words) {
+    while (isspace(static_cast<unsigned char>(*sql))) sql++;
+    return std::ranges::any_of(words, [sql](std::string_view word) {
+        return strncasecmp(sql, word.data(), word.size()) == 0 &&
+               !isalnum(static_cast<unsigned char>(sql[word.size()]));
+    });
+}
+
+// Where in doubt, several.
+bool is_one_command(std::string_view sql) {
+    sql = sql.substr(0, sql.find_last_not_of(" \t\r\n;") + 1);
+    if (sql.find(';') == sql.npos) return true;
+    // Besides plain literals, whatever else may hold a semicolon or an apostrophe.
+    for (const char* other : {"\\", "$", "\"", "--", "/*"})
+        if (sql.find(other) != sql.npos) return false;
+    bool quoted = false;
+    return std::ranges::none_of(sql, [&quoted](char c) {
+        if (c == '\'') quoted = !quoted;
+        return c == ';' && !quoted;
+    });
+}
+
+}  // namespace
+
+std::unique_ptr<IDBConnection> DBManager::CreateConnection() {
+    return std::make_unique<DBConnection>();
+}
+
+bool DBConnection::Connect(const char* server, const char* database, const char* user, const char* password,
+                           const char*) {
+    const std::string options = option("host", server) + option("dbname", database) + option("user", user) +
+                                option("password", password);
+    connection_.reset(PQconnectdb(options.c_str()));
+    status_.clear();
+    if (PQstatus(connection_.get()) != CONNECTION_OK) return succeeded(nullptr);
+    PQsetNoticeProcessor(connection_.get(), log_notice, nullptr);
+    dblog("Connected to PostgreSQL server. ENCODING: %s\n",
+          pg_encoding_to_char(PQclientEncoding(connection_.get())));
+    return true;
+}
+
+bool DBConnection::refuse(int error, const char* text) {
+    status_.set(error, text);
+    return false;
+}
+
+bool DBConnection::succeeded(const PGresult* result) {
+    const ExecStatusType status = PQresultStatus(result);
+    if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return true;
+    // The last words of a server that ends may come before the end of the connection.
+    const char* severity = PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED);
+    const bool is_lost = !result || PQstatus(connection_.get()) != CONNECTION_OK ||
+                         (severity && (!strcmp(severity, "FATAL") || !strcmp(severity, "PANIC")));
+    const char* text = result ? PQresultErrorMessage(result) : "";
+    if (!*text) text = PQerrorMessage(connection_.get());
+    status_.set(is_lost ? notConnected : serverError, text);
+    dblog("postgre_error: %s\n", text);
+    return false;
+}
+
+// ---- statements ---------------------------------------------------------------------------------
+
+Postgres<PGresult> DBConnection::run(const char* sql) {
+    status_.clear();
+    result_.Release();
+    const bool had_failed = PQtransactionStatus(connection_.get()) == PQTRANS_INERROR;
+    Postgres<PGresult> result(PQexec(connection_.get(), sql));
+    if (!succeeded(result.get())) return nullptr;
+    // A failed transaction can end by a commit, too. The server then rolls back, and calls that a success.
+    if (had_failed && PQtransactionStatus(connection_.get()) != PQTRANS_INERROR &&
+        !begins_with(sql, {"rollback", "abort"})) {
+        refuse(noCommit, "The transaction was rolled back, since a statement in it had failed");
+        return nullptr;
+    }
+    return result;
+}
+
+bool DBConnection::ExecuteSQL(const char* sql, int) {
+    return run(sql) != nullptr;
+}
+
+IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
+    Postgres<PGresult> result = run(sql);
+    if (!result) return nullptr;
+    if (result_.take(std::move(result), rows)) return &result_;
+    refuse(syntaxError, "Error, blob selection should contain exactly one column.\n");
+    return nullptr;
+}
+
+IDBResult* DBConnection::ExecuteSP(const char* call) {
+    constexpr size_t longest_name = 64;
+    DBSPParamParser procedure;
+    if (procedure.Parse(call, longest_name, 0, true) < 0) {
+        refuse(syntaxError, "");
+        return nullptr;
+    }
+    std::string arguments;
+    for (const DBSPParam& param : procedure.params) {
+        if (param.type == SPT_OUTPUT) continue;
+        if (!arguments.empty()) arguments += ',';
+        if (param.type != SPT_STRING) {
+            arguments += param.value;
+            continue;
+        }
+        const Postgres<char> literal(
+            PQescapeLiteral(connection_.get(), param.value.data(), param.value.size()));
+        if (!literal) return succeeded(nullptr), nullptr;
+        arguments += literal.get();
+    }
+    return ExecuteSelect(("SELECT * FROM " + procedure.spname + '(' + arguments + ')').c_str(), -1);
+}
+
+bool DBConnection::ExecuteScript(const char*, const char*) {
+    return refuse(notSupported, "Scripts are not supported");
+}
+
+bool DBConnection::InsertArrayValues(const char*, int, int, const int*, const char* const*, bool) {
+    return refuse(notSupported, "Array inserts are not supported");
+}
+
+bool DBConnection::SetBlobValue(const char* table, const char* column, const char* where, const char* data,
+                                int length, int) {
+    std::string sql = std::string("UPDATE ") + table + " SET " + column + "=$1";
+    if (*where) sql.append(" WHERE ").append(where);
+    status_.clear();
+    result_.Release();
+    // Without a type the column's own counts: bytes as they are, and text only when it is valid.
+    constexpr int binary = 1;
+    return succeeded(Postgres<PGresult>(
+                         PQexecParams(connection_.get(), sql.c_str(), 1, nullptr, &data, &length, &binary, 0))
+                         .get());
+}
+
+// ---- many at once -------------------------------------------------------------------------------
+
+void DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send,
+                            const std::function<bool(Postgres<PGresult>)>& answered) {
+    PGconn* connection = connection_.get();
+    PQenterPipelineMode(connection);
+    for (size_t i = 0; i < count && send(i); i++) {
+    }
+    PQpipelineSync(connection);
+    bool wanted = true;
+    for (size_t i = 0; i < count; i++) {
+        Postgres<PGresult> result(PQgetResult(connection));
+        if (result) PQclear(PQgetResult(connection));  // the end of this command's answer
+        if (wanted) wanted = answered(std::move(result));
+    }
+    PQclear(PQgetResult(connection));  // of the synchronisation
+    PQexitPipelineMode(connection);
+}
+
+void DBConnection::ExecuteStatements(const std::vector<const char*>& statements,
+                                     const std::function<bool(bool succeeded)>& done) {
+    // What follows a failed command in a pipeline is skipped, and so comes again.
+    for (size_t next = 0; next < statements.size();) {
+        size_t end = next;
+        if (PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS)
+            while (end < statements.size() && begins_with(statements[end], {"insert", "update", "delete"}) &&
+                   is_one_command(statements[end]))
+                end++;
+        if (end < next + 2) {
+            if (!done(ExecuteSQL(statements[next++], 1))) return;
+            continue;
+        }
+        const size_t first = next;
+        bool wanted = true;
+        status_.clear();
+        result_.Release();
+        pipeline(
+            end - first,
+            [&](size_t i) {
+                return PQsendQueryParams(connection_.get(), statements[first + i], 0, nullptr, nullptr,
+                                         nullptr, nullptr, 0);
+            },
+            [&](Postgres<PGresult> result) {
+                next++;
+                const bool ok = succeeded(result.get());
+                wanted = done(ok);
+                return ok && wanted;
+            });
+        if (!wanted) return;
+    }
+}
+
+// ---- bindings -----------------------------------------------------------------------------------
+
+std::unique_ptr<IDBBinding> DBConnection::CreateBinding(const char*) {
+    return std::make_unique<DBBinding>(*this);
+}
+
+std::string DBConnection::new_name() {
+    return "binding_" + std::to_string(++names_);
+}
+
+bool DBConnection::prepare(const std::string& name, const std::string& statement) {
+    status_.clear();
+    result_.Release();
+    return succeeded(
+        Postgres<PGresult>(PQprepare(connection_.get(), name.c_str(), statement.c_str(), 0, nullptr)).get());
+}
+
+void DBConnection::forget(const std::string& name) {
+    forgotten_.push_back(name);
+    if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR) return;
+    for (const std::string& forgotten : forgotten_)
+        PQclear(PQexec(connection_.get(), ("DEALLOCATE " + forgotten).c_str()));
+    forgotten_.clear();
+}
+
+bool DBConnection::execute(const std::string& name, int columns, int rows, const char* const* values) {
+    status_.clear();
+    result_.Release();
+    const auto row = [&](size_t i) { return values + i * static_cast<size_t>(columns); };
+    if (PQtransactionStatus(connection_.get()) != PQTRANS_INTRANS) {
+        for (int i = 0; i < rows; i++)
+            if (!succeeded(Postgres<PGresult>(PQexecPrepared(connection_.get(), name.c_str(), columns, row(i),
+                                                             nullptr, nullptr, 0))
+                               .get()))
+                return false;
+        return true;
+    }
+    bool ok = true;
+    pipeline(
+        static_cast<size_t>(rows),
+        [&](size_t i) {
+            return PQsendQueryPrepared(connection_.get(), name.c_str(), columns, row(i), nullptr, nullptr, 0);
+        },
+        [&](Postgres<PGresult> result) { return ok = succeeded(result.get()); });
+    return ok;
+}
