@@ -74,10 +74,8 @@ int CGCluster::disconnect() {
     return 0;
 }
 
-int CGCluster::handle_connection_confirmation(long socket) {
-    CGClusterServer* server = server_with_socket(socket);
-    if (!server) return 0;
-    const int result = server->handle_connection_confirmation();
+int CGCluster::handle_connection_confirmation(CGClusterServer& server) {
+    const int result = server.handle_connection_confirmation();
     if (has_connected_server()) {
         state_ = GSTL_CSTATE_CONNECTED;
         reset_connection_attempts();
@@ -86,13 +84,21 @@ int CGCluster::handle_connection_confirmation(long socket) {
     return result < 0 ? handle_server_action() : result;
 }
 
-int CGCluster::handle_exception(long socket) {
-    CGClusterServer* server = server_with_socket(socket);
-    if (!server) return 0;
-    server->handle_exception();
+int CGCluster::handle_exception(CGClusterServer& server) {
+    server.handle_exception();
     if (has_connected_server()) return 0;
     state_ = GSTL_CSTATE_DISCONNECTED;
     return handle_server_action();
+}
+
+int CGCluster::handle_connection_confirmation(long socket) {
+    CGClusterServer* server = server_with_socket(socket);
+    return server ? handle_connection_confirmation(*server) : 0;
+}
+
+int CGCluster::handle_exception(long socket) {
+    CGClusterServer* server = server_with_socket(socket);
+    return server ? handle_exception(*server) : 0;
 }
 
 void CGCluster::reset_connection_attempts() {

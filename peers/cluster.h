@@ -3,7 +3,7 @@
 //
 // The life of a connection: connect() picks a member; its connect() starts or makes the connection and
 // reports the outcome, at once or later, through handle_connection_confirmation() or handle_exception() with
-// its socket.
+// itself. Whoever has only the member's socket gives that.
 #pragma once
 
 #include <memory>
@@ -116,8 +116,10 @@ public:
 
     int connect(TGConnectionMode mode);  // with fresh attempts
     int disconnect();
-    int handle_connection_confirmation(long socket);
-    int handle_exception(long socket);  // goes on with the next member; -1 when none is left
+    int handle_connection_confirmation(CGClusterServer& server);
+    int handle_exception(CGClusterServer& server);    // goes on with the next member; -1 when none is left
+    int handle_connection_confirmation(long socket);  // 0 when no member has the socket
+    int handle_exception(long socket);
     void reset_connection_attempts();
 
     int add_server(std::unique_ptr<CGClusterServer> server);  // 0, or -1 for none or a DBID already there

@@ -176,7 +176,6 @@ public:
             set_socket(handle());
             return 0;
         }
-        set_socket(-static_cast<long>(get_dbid()));  // which no connection has
         return failed(peer_error_text(result));
     }
     int disconnect() override {
@@ -194,7 +193,7 @@ private:
     void registered() override {
         next_try_ = g_clock64() + cluster_.retry_time_;
         report_.connected(get_host(), get_port());
-        cluster_.handle_connection_confirmation(get_socket());
+        cluster_.handle_connection_confirmation(*this);
     }
     void heard(_TQVMessage* form) override {
         if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
@@ -202,7 +201,7 @@ private:
     void lost(const char* reason) override { cluster_.tried(failed(reason)); }
     int failed(const char* reason) {
         report_.failed(get_host(), get_port(), reason);
-        return cluster_.handle_exception(get_socket());
+        return cluster_.handle_exception(*this);
     }
 
     PeerReport report_;

@@ -87,11 +87,10 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
         error_ = 0;
         last_valid_socket = handle;
         set_socket(handle);
-        return cluster_->handle_connection_confirmation(handle);
+        return cluster_->handle_connection_confirmation(*this);
     }
     events().message(4502, service_name, name_.c_str(), get_host(), get_port(), reason_of(error_).c_str());
-    set_socket(-static_cast<long>(get_dbid()));  // a number by which the cluster finds the member
-    return cluster_->handle_exception(get_socket());
+    return cluster_->handle_exception(*this);
 }
 
 int CGCfgClusterServer::handle_connection_confirmation() {
