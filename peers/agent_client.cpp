@@ -213,9 +213,8 @@ int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInte
     if (!application) return 0;
     if (!agent) agent = new Agent;
     bool is_open = false;
-    agent->loop.call([&] {
-        is_open = agent->link->start(port, *application, checkInterval, runMode, status, callback);
-    });
+    agent->loop.call(
+        [&] { is_open = agent->link->start(port, *application, checkInterval, runMode, status, callback); });
     return is_open;
 }
 

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "connection/failures.h"
+
 const char* peer_error_text(int result) {
     return result == CONN_ERROR_RESOLVE ? "unknown host" : ConnGetErrorName(result);
 }
@@ -13,6 +15,7 @@ constexpr int poll_time = 10;       // short, since output leaves without ending
 
 const char* reason_of(const CONN_EVENT& event) {
     const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
+    if (error.perr == CONN_ERROR_SECURITY) return ConnLastFailure().reason.c_str();
     if (error.err) return std::strerror(error.err);
     return error.perr == CONN_ERROR_RECV ? "closed by the other side" : peer_error_text(error.perr);
 }

@@ -7,13 +7,14 @@
 class PeerReport {
 public:
     PeerReport(const char* kind, const char* name) : kind_(kind), name_(name) {}
+    void set_name(const std::string& name) { name_ = name; }
 
     void connected(const char* host, int port);
     void failed(const char* host, int port, const char* reason);  // to connect, or to stay so
 
 private:
     const char* const kind_;
-    const std::string name_;
+    std::string name_;
     bool connected_ = false;
     std::string told_;  // the reason, since the last connection
 };

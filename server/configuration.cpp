@@ -125,7 +125,8 @@ unsigned long CGCfgConnection::ConnectToConfiguration() {
         events().message(4502, "Kestrin", "", info_.host.c_str(), info_.port, "Application name is NULL");
         return no_application_name;
     }
-    cluster_->set_bootstrap_server(info_.host.c_str(), info_.port, &factory_);
+    if (!cluster_->get_first_server())
+        cluster_->set_bootstrap_server(info_.host.c_str(), info_.port, &factory_);
     cluster_->connect(GC_CONN_SYNC);
     return CfgConnected() ? 0 : connection_error();
 }
@@ -277,10 +278,8 @@ int CGCfgConnection::agent_port() const {
 }
 
 void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) {
-    if (!CfgConnected() || !application_) return;
     const int port = agent_port();
-    if (!port)
-        _traceHigh("Application is not assigned to host. Default falue %d for SVK port will be used\n", port);
+    if (!port) _traceHigh("The host names no port of a control agent\n");
     const ApplicationOwner told = copy_of(application_.get());
     told->autoRestart = CFGTrue;
     const int handle = Open_SVKLayerCfg(
@@ -288,7 +287,7 @@ void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) 
         [](int mode) { return server().SVKChangeRunmode(mode); }, 0);
     if (handle > 0)
         events().message(24001, handle);
-    else
+    else if (port)  // it may have none
         events().message(14000, port);
 }
 

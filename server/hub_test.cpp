@@ -177,9 +177,11 @@ protected:
         std::filesystem::remove_all(folder);
     }
 
-    void start_hub() {
+    void start_hub(const string& options = "") {
+        std::filesystem::remove(folder + "/hub.log");
         hub.emplace(
-            program(HUB " -host 127.0.0.1 -app Hub -port " + std::to_string(service_port), "hub.log"));
+            program(HUB " -host 127.0.0.1 -port " + std::to_string(service_port) + " -app Hub " + options,
+                    "hub.log"));
     }
     void end_hub() {
         hub->signal(SIGTERM);
@@ -398,19 +400,22 @@ TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
     end_hub();
     service->signal(SIGSTOP);
     start_hub();
-    EXPECT_TRUE(wait_until([this] { return log().rfind("started") > log().rfind("Normal termination"); }));
+    EXPECT_TRUE(hub_says("started"));
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
 }
 
-// The agent has a thread, and asks each application that registers for the same run mode.
+// The agent has a thread, and asks the hub for a run mode when it registers.
 class Agent {
 public:
-    Agent() {
+    explicit Agent(int mode) : mode_(mode) {
         comlib_set_print_func(nullptr, nullptr);
         loop_.call([this] {
             agent_.emplace();
             agent_->on_message = [this](CONN_HANDLE* from, const ::message* told) {
-                if (!told || told->msg_id != SVK_REGISTER) return;
+                if (!told) return;
+                if (told->msg_id == SVK_REGISTER || told->msg_id == SVK_STATUS)
+                    status_ = static_cast<int>(msg_get_int_attrib_value(told, SVKATTR_STATUS));
+                if (told->msg_id != SVK_REGISTER) return;
                 hub_ = from;
                 agent_->ask(hub_, SVK_SET_RUN_MODE, mode_);
             };
@@ -420,6 +425,7 @@ public:
         loop_.call([this] { agent_.reset(); });
     }
     int port() const { return agent_->port(); }
+    int status() const { return status_; }  // of the hub, as it told last
     void ask_for(int mode) {
         loop_.call([&] {
             mode_ = mode;
@@ -431,17 +437,17 @@ private:
     Loop loop_{"agent"};
     std::optional<StandInAgent> agent_;
     CONN_HANDLE* hub_ = nullptr;
-    int mode_ = APP_RUNMODE_BACKUP;
+    int mode_;
+    std::atomic<int> status_ = 0;
 };
 
 TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     end_hub();
-    Agent agent;
+    Agent agent(APP_RUNMODE_BACKUP);
     agent_port = agent.port();
     configure("options#log#verbose=trace\n");
     service->signal(SIGHUP);
     const auto serves = [this] { return !Client(port).confirm().empty(); };
-    std::filesystem::remove(folder + "/hub.log");
     start_hub();
     ASSERT_TRUE(hub_says("Application started"));
     EXPECT_TRUE(wait_until([&] { return !serves(); })) << "the agent wanted a backup while it started";
@@ -461,6 +467,46 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     agent.ask_for(APP_RUNMODE_BACKUP);
     EXPECT_EQ(client.read(), "") << "the connection ends";
     EXPECT_FALSE(serves());
+}
+
+TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
+    end_hub();
+    Agent agent(APP_RUNMODE_PRIMARY);
+    agent_port = agent.port();
+    const string key = folder + "/key.pem";
+    configure("portInfos#default#transportParams=tls=1;certificate=" + key + "\nportInfos#zero#port=0\n");
+    service->signal(SIGHUP);
+    start_hub("-conn-rebind-delay 1");
+    EXPECT_TRUE(
+        hub_says("Cannot open port " + std::to_string(port) + " for listening, reason 'certificate '" + key));
+    EXPECT_TRUE(hub_says("Cannot open port 0"));
+    EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_SERVICE_UNAVAILABLE; }));
+
+    const string make_key =
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=hub";
+    ASSERT_EQ(
+        system((make_key + " -keyout " + key + " -out " + key + ".2 2>/dev/null; cat " + key + ".2 >>" + key)
+                   .c_str()),
+        0);
+    EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
+    EXPECT_TRUE(Client(port).is_connected());
+}
+
+TEST_F(HubTest, SaysWhyItCannotReachTheConfigurationService) {
+    end_hub();
+    const string other_port = std::to_string(free_port());
+    const struct {
+        string options, reason;
+    } cases[] = {
+        {"-port " + other_port, "Connection refused; check -host and -port"},
+        {"-app Hbu", "already started; check -app"},
+        {"-transport-tls 1 -transport-trusted-ca /no/ca.pem", "trusted CA '/no/ca.pem'"},
+    };
+    for (const auto& each : cases) {
+        start_hub(each.options);
+        EXPECT_TRUE(hub_says(each.reason)) << each.options;
+        end_hub();
+    }
 }
 
 }  // namespace

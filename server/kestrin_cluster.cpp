@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "connection/connlib.h"
+#include "connection/failures.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
 #include "server/configuration.h"
@@ -46,20 +47,55 @@ void on_event(_CfgEvent* event) {
     }
 }
 
+// What to look at when a connection fails; the first row that fits. A result of the connection library counts
+// when Kestrin wasn't even reached.
+constexpr struct {
+    int error, result;
+    const char* advice;
+} advices[] = {
+    {ZUVIzaverNotFound, CONN_ERROR_RESOLVE, "check -host"},
+    {ZUVIzaverNotFound, CONN_ERROR_SECURITY, "check the certificates and the options -transport-..."},
+    {ZUVIzaverNotFound, CONN_ERROR_NO_SECURITY_MODULE, "TLS needs this library"},
+    {ZUVIzaverNotFound, 0, "check -host and -port, and that Kestrin runs there"},
+    {CFGAppSecurityViolation, 0, "check -app"},
+    {CFGConnReadError, 0, "check that this is Kestrin's port, and whether it wants TLS"},
+    {CFGUnsecureConnectionDenied, 0, "use -transport-tls 1"},
+};
+
 std::string reason_of(unsigned long error) {
     int type = 0;
     char text[200];
-    if (ConfGetErrorInfo(error, &type, nullptr, nullptr) == 1)
-        std::snprintf(text, sizeof text, "Error \"%s\" (error code 0x%lX)", ConfGetErrorName(type), error);
-    else
+    if (ConfGetErrorInfo(error, &type, nullptr, nullptr) != 1) {
         std::snprintf(text, sizeof text, "Unknown Error (error code 0x%lX)", error);
-    return text;
+        return text;
+    }
+    std::snprintf(text, sizeof text, "Error \"%s\" (error code 0x%lX)", ConfGetErrorName(type), error);
+    const ConnFailure& failure = ConnLastFailure();
+    std::string reason = type == ZUVIzaverNotFound ? failure.reason : ConfGetErrorDesc(type);
+    reason.erase(reason.find_last_not_of(". ") + 1);
+    reason = std::string(text) + ": " + reason;
+    for (const auto& each : advices)
+        if (each.error == type && (!each.result || each.result == failure.result))
+            return reason + "; " + each.advice;
+    return reason;
+}
+
+// Which Kestrin this is, asked of itself.
+std::string name_of_server(int handle) {
+    unsigned long error = 0;
+    const ApplicationOwner application = read_application(handle, ConfGetKestrinDBID(handle, &error));
+    return application && application->name ? application->name : "";
 }
 
 }  // namespace
 
 void CGCfgClusterServer::forget_session() {
     last_valid_socket = 0;
+}
+
+void CGCfgClusterServer::setServerName(const std::string& name) {
+    name_ = name;
+    report_.set_name(name);
 }
 
 int CGCfgClusterServer::open(unsigned long& error) const {
@@ -89,7 +125,7 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
         set_socket(handle);
         return cluster_->handle_connection_confirmation(*this);
     }
-    events().message(4502, service_name, name_.c_str(), get_host(), get_port(), reason_of(error_).c_str());
+    report_.failed(get_host(), get_port(), reason_of(error_).c_str());
     return cluster_->handle_exception(*this);
 }
 
@@ -98,7 +134,8 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
-    events().message(4503, service_name, name_.c_str(), get_host(), get_port());
+    if (name_.empty()) setServerName(name_of_server(handle));
+    report_.connected(get_host(), get_port());
     events().message(4501, name_.c_str(), handle);
     // A secure connection may have loaded the security module, whose version stands in the header.
     static const bool header_updated = (InitLogHeader(), true);
@@ -111,7 +148,7 @@ int CGCfgClusterServer::handle_exception() {
     const bool was_connected = get_conn_state() == GSTL_CONNSTATE_CONNECTED;
     disconnect();
     if (!was_connected) return 0;
-    events().message(4504, service_name, name_.c_str(), get_host(), get_port());
+    report_.failed(get_host(), get_port(), "");
     cluster_->get_consumer()->OnDisconnect();
     return 0;
 }

@@ -7,6 +7,7 @@
 
 #include "configuration/cfgoper.h"
 #include "peers/cluster.h"
+#include "peers/peer_report.h"
 
 // How this server presents itself to the configuration service.
 struct TGCfgConnectInfo {
@@ -45,7 +46,7 @@ public:
     static void forget_session();  // the next connection starts one of its own
 
     unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
-    void setServerName(const std::string& name) { name_ = name; }
+    void setServerName(const std::string& name);
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
 
 private:
@@ -54,6 +55,7 @@ private:
     const TGCfgConnectInfo& info_;
     CGCfgCluster* cluster_ = nullptr;
     std::string name_;
+    PeerReport report_{"Kestrin", ""};
     unsigned long error_ = 0;
 };
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "configuration/cfgobject.h"
+#include "connection/failures.h"
 #include "peers/agent_client.h"
 #include "server/client.h"
 #include "server/events.h"
@@ -87,7 +88,7 @@ std::string ListeningPorts::open(Port& port) const {
     create.cookie = cookie_;
     create.proto_params = port.parameters.get();
     const int error = ConnCreateServer(&create, on_event_, &address, backlog_, &port.handle);
-    if (error != CONN_SUCCESS) return ConnGetErrorName(error);
+    if (error != CONN_SUCCESS) return ConnLastFailure().reason;
     int state = PORT_STATE_UNKNOWN;
     ConnControl(port.handle, PORT_GET_STATE, &state, sizeof state);
     if (state != PORT_STATE_LISTEN) {

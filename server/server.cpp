@@ -18,11 +18,22 @@ constexpr int configuration_retry = 10000;  // milliseconds between attempts to 
 constexpr int longest_wait = 3'600'000;     // of the main loop, which events and signals end
 constexpr int listen_backlog = 1024;        // after a restart all clients come back at once
 
+constexpr struct {
+    int number;
+    const char* name;
+} ending_signals[] = {{SIGINT, "SIGINT"}, {SIGTERM, "SIGTERM"}, {SIGHUP, "SIGHUP"}};
+
 std::atomic<int> arrived_signal = 0;
 
 void signal_handler(int signal) {
     arrived_signal = signal;
     g_shutdown();
+}
+
+// One that is ignored stays so: nohup asks for that.
+void handle_signals() {
+    for (const auto& signal : ending_signals)
+        if (std::signal(signal.number, SIG_IGN) != SIG_IGN) std::signal(signal.number, signal_handler);
 }
 
 }  // namespace
@@ -39,8 +50,7 @@ CGServerManager* CGServerManager::instance() {
 // ---- start, main loop, stop -----------------------------------------------------------------------------
 
 int CGServerManager::run(const TGCfgConnectInfo& info) {
-    std::signal(SIGINT, signal_handler);
-    std::signal(SIGTERM, signal_handler);
+    handle_signals();
     is_started_ = true;
     ConfSetPatienceFunction([] { return instance()->is_started(); });
 
@@ -72,14 +82,9 @@ bool CGServerManager::start() {
         events().message(4526, 0, "the application has no host");
         return false;
     }
-    // Before the agent can have its say, which then stands.
-    if (CfgConnected())
-        listener_.set_mode(MODE_PRIMARY);
-    else
-        _traceHigh("Not connected. Leawing work mode unchanged\n");
-    const bool is_primary = get_current_mode() == MODE_PRIMARY;
-    events().message(is_primary ? 4562 : 4560);
-    SetupSVKLayer(is_primary ? APP_RUNMODE_PRIMARY : APP_RUNMODE_BACKUP, ODW_APP_STATUS_INITIALIZING);
+    listener_.set_mode(MODE_PRIMARY);  // before the agent can have its say, which then stands
+    events().message(4562);
+    SetupSVKLayer(APP_RUNMODE_PRIMARY, ODW_APP_STATUS_INITIALIZING);
     if (is_port_taken()) return false;
 
     _traceHigh("Network Threading Mode: %s\n",
@@ -120,7 +125,8 @@ void CGServerManager::stop() {
 }
 
 void CGServerManager::tell_signal() {
-    if (arrived_signal) events().message(2024, arrived_signal == SIGINT ? "SIGINT" : "SIGTERM");
+    for (const auto& signal : ending_signals)
+        if (signal.number == arrived_signal) events().message(2024, signal.name);
 }
 
 // Polls until then, or until the server is to end.

@@ -6,6 +6,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
+#include "connection/failures.h"
 
 namespace {
 
@@ -40,7 +41,9 @@ int poll(PORT_SCAN_ARGS& scan, int* nRequests) {
 
 int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
                   const CONN_ADDRESS* local, CONN_HANDLE** out) {
-    return with_instance([&](ConnLib& lib) { return lib.ConnectEx(info, proc, remote, local, out); });
+    conn_begin_attempt();
+    return conn_end_attempt(
+        with_instance([&](ConnLib& lib) { return lib.ConnectEx(info, proc, remote, local, out); }));
 }
 
 int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
@@ -50,7 +53,9 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out) {
-    return with_instance([&](ConnLib& lib) { return lib.CreateServer(info, proc, local, backlog, out); });
+    conn_begin_attempt();
+    return conn_end_attempt(
+        with_instance([&](ConnLib& lib) { return lib.CreateServer(info, proc, local, backlog, out); }));
 }
 
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int,

@@ -14,6 +14,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
+#include "connection/failures.h"
 
 namespace {
 
@@ -92,6 +93,7 @@ int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
     if (::connect(fd(), system_address(remote.saddr), static_cast<socklen_t>(remote.sa_size)) < 0 &&
         errno != EINPROGRESS && errno != EINTR) {
         last_error_ = errno;
+        conn_tell_failure(CONN_ERROR_CONNECT, strerror(last_error_));
         if (traced(CONN_TRACE_OPEN)) conn_printf("connect(%d,%s)=%d\n", fd(), text, last_error_);
         return CONN_ERROR_CONNECT;
     }
@@ -107,6 +109,7 @@ int FDTCPPort::connect_blocking(int timeout) {
     if (!in_use()) return CONN_ERROR_ABORTED;
     if (result == CONN_TIME_PASSED) return CONN_ERROR_TIMEOUT;
     last_error_ = conn_get_socket_error(fd());
+    if (last_error_ != 0) conn_tell_failure(CONN_ERROR_CONNECT, strerror(last_error_));
     if (result != CONN_SUCCESS || last_error_ != 0) return CONN_ERROR_CONNECT;
     blocking_ = true;
     set_state(PORT_STATE_CONNECTED);
@@ -147,6 +150,7 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
         return CONN_ERROR_BIND;
     }
     if (listen(fd(), backlog ? backlog : default_backlog) < 0) {
+        conn_tell_failure(CONN_ERROR_LISTEN, strerror(errno));
         conn_debug_line("listen fails, socket %d, address %s, error - %s (%d)\n", fd(), text,
                         ConnGetOsErrorName(errno), errno);
         return errno == EADDRINUSE ? CONN_ERROR_BIND : CONN_ERROR_LISTEN;

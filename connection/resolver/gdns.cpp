@@ -180,7 +180,7 @@ bool gdns_start(gdns_data& data) {
         gdns_perror("gdns: cannot load configuration");
         return false;
     }
-    if (data.config.domains.empty()) conn_printf("gdns: Warning. Domain isn't configured.\n");
+    if (data.config.domains.empty()) conn_debug_line("gdns: no domain is configured\n");
     data.gdns_socket = conn_create_udp_connection(nullptr, nullptr, gdns_exception_handler,
                                                   gdns_request_handler, &data.gdns_queue);
     if (data.gdns_socket == -1) gdns_perror("gdns: cannot open socket");

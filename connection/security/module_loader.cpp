@@ -6,9 +6,12 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "connection/connlib.h"
+#include "connection/failures.h"
 #include "connection/trace.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/uuid.h"
@@ -56,7 +59,19 @@ public:
         va_end(args);
         return result;
     }
-    int vprintf(const char* format, va_list args) override { return comlib_vprintf(0, format, args); }
+    // When the connection fails next, this was the reason.
+    int vprintf(const char* format, va_list args) override {
+        constexpr std::string_view head = "Security module: ";
+        char line[500];
+        va_list again;
+        va_copy(again, args);
+        vsnprintf(line, sizeof line, format, again);
+        va_end(again);
+        std::string_view said = line;
+        if (said.starts_with(head)) said.remove_prefix(head.size());
+        conn_tell_failure(CONN_ERROR_SECURITY, std::string(said.substr(0, said.find('\n'))));
+        return comlib_vprintf(0, format, args);
+    }
 
 private:
     std::atomic<int> references_ = 0;
@@ -69,6 +84,7 @@ std::atomic<ISecurityModule*> module = nullptr;
 
 int cannot_load(const char* file, const char* why) {
     comlib_printf(2002, "Unable to load resource '%s', error code '%s'\n", file, why);
+    conn_tell_failure(CONN_ERROR_NO_SECURITY_MODULE, std::string(file) + ": " + why);
     if (module_file) dlclose(module_file);
     module_file = nullptr;
     return CONN_ERROR_NO_SECURITY_MODULE;

@@ -8,6 +8,7 @@
 #include "connection/core/connection_port.h"
 #include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
+#include "connection/failures.h"
 #include "connection/security/module_loader.h"
 #include "foundation/text/print_hook.h"
 
@@ -177,7 +178,8 @@ int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
     return ConnPort::HandleEvent(event, info, sizeof info, nullptr);
 }
 
-int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO*) {
+int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO* info) {
+    if (info && info->errstr) conn_tell_failure(CONN_ERROR_SECURITY, info->errstr);
     // The peer gets its alert now: whoever hears of the failure closes the connection at once.
     if (in_use() && connection().transport().output_size()) connection().transport().write_output();
     return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
