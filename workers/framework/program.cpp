@@ -30,7 +30,7 @@ void ship_log(const std::string& text) {
 std::string versions(const IDBManager& manager) {
     std::string text = std::string("Dravel for ") + manager.GetVendorName() + '\n';
     const auto add = [&text](std::string label, const char* version) {
-        label.resize(26, ' ');
+        label.resize(27, ' ');
         text += label + version + '\n';
     };
     add("Dravel version:", manager.GetVersion());
@@ -43,7 +43,7 @@ int serve(const WorkerArguments& arguments, IDBManager& manager) {
     Verbose = arguments.verbose;
     Debug = arguments.debug;
     open_log(manager.GetVendorName(), arguments.identity, ship_log);
-    dblog("\n%sProcess ID:               %d\nBuild on 'i686-linux-rhe5'\n", versions(manager).c_str(),
+    dblog("\n%sProcess ID:                %d\nBuild on 'i686-linux-rhe5'\n", versions(manager).c_str(),
           getpid());
     if (!connect_to_hub(arguments.host, arguments.port)) {
         fatalerror("Cannot connect to multiserver , host '%s', port '%d'\n", arguments.host.c_str(),

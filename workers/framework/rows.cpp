@@ -35,10 +35,8 @@ KVListOwner row_of(IDBResult& result) {
 }  // namespace
 
 bool Worker::add_record(message* reply, const TKVList* record) {
-    int length = 0;
-    const std::unique_ptr<char, decltype(&free)> packed(TKVListPack(record, &length), free);
-    if (!packed || length > largest_record) return false;
-    msg_add_binary_attrib(reply, SATR_RECORD, packed.get(), length);
+    if (TKVListPackedSize(record) > largest_record) return false;
+    msg_add_kvlist(reply, SATR_RECORD, record);
     return true;
 }
 

@@ -81,10 +81,11 @@ bool DBConnection::succeeded(const PGresult* result) {
     const char* severity = PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED);
     const bool is_lost = !result || PQstatus(connection_.get()) != CONNECTION_OK ||
                          (severity && (!strcmp(severity, "FATAL") || !strcmp(severity, "PANIC")));
-    const char* text = result ? PQresultErrorMessage(result) : "";
-    if (!*text) text = PQerrorMessage(connection_.get());
-    status_.set(is_lost ? notConnected : serverError, text);
-    dblog("postgre_error: %s\n", text);
+    std::string text = result ? PQresultErrorMessage(result) : "";
+    if (text.empty()) text = PQerrorMessage(connection_.get());
+    while (text.ends_with('\n')) text.pop_back();
+    dblog("postgre_error: %s\n", text.c_str());
+    status_.set(is_lost ? notConnected : serverError, std::move(text));
     return false;
 }
 

@@ -1,4 +1,6 @@
-// The worker program before a real server.
+// The worker program before a real server, of which the environment tells.
+#include <gmock/gmock.h>
+
 #include <cstdlib>
 
 #include "workers/testing/exchanges.h"
@@ -11,10 +13,212 @@ std::string variable(const char* name) {
 }
 
 const Login login = {variable("PGHOST"), variable("PGDATABASE"), variable("PGUSER"), variable("PGPASSWORD")};
+const std::string done = "MSG_SQLEXECUTED 1", end = "MSG_RETRIEVED -99", empty = "MSG_RETRIEVED -98";
+
+Request blob(const std::string& table, const std::string& column, const std::string& data, int length) {
+    return {MSG_WRITEBLOB,
+            {{SATR_BLOBTABLE, table},
+             {SATR_BLOBCOLUMN, column},
+             {SATR_BLOBWHERE, "id = 1"},
+             {BATR_BLOBDATA, Bytes{data}},
+             {IATR_BLOBLEN, length},
+             {IATR_LOBDATATYPE, 13}}};
+}
+
+Request procedure(const std::string& call) {
+    return {MSG_EXEPROC, {{SATR_SQLCMD, call}}};
+}
 
 TEST(PostgresWorker, AnswersAsEveryWorker) {
     HubSide hub(WORKER);
     expect_answers(hub, shared_exchanges(login), postgresql);
+}
+
+TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
+    HubSide hub(WORKER);
+    const Request fails = "insert into kept values (null)";
+    expect_answers(
+        hub,
+        {
+            {login.request(), {"MSG_DBOPENED 1"}},
+            {"create table kept (id integer not null)", {done}},
+            {"begin isolation level serializable", {done}},
+            {fails, {"MSG_ERROR 5 'ERROR:  null value in column"}},
+            {"end", {"MSG_ERROR 37 'The transaction was rolled back"}},
+            {"begin", {done}},
+            {"insert into kept values (1)", {done}},
+            {"savepoint s", {done}},
+            {fails, {"MSG_ERROR 5"}},
+            {"insert into kept values (2)", {"MSG_ERROR 5 'ERROR:  current transaction is aborted"}},
+            {"ROLLBACK TO s", {done}},
+            {"commit", {done}},
+            {"begin; insert into kept values (3); commit", {done}},
+            {"begin; insert into kept values (4); insert into kept values (null); commit", {"MSG_ERROR 5"}},
+            {"rollback", {done}},
+            {"insert into kept values (6) returning id", {done}},
+            {"do $$ begin insert into kept values (7); end $$", {done}},
+            {"select id from kept order by id", {"MSG_RETRIEVED2 1 id; 1; 3; 6; 7", end}},
+            {"drop table kept", {done}},
+        });
+}
+
+TEST(PostgresWorker, StoresLargeObjectsAndArgumentsAsTheyCame) {
+    HubSide hub(WORKER);
+    const std::string bytes("\0\\x41'\xFF", 7);
+    const std::string large(300'000, 'x');
+    expect_answers(
+        hub, {
+                 {login.request(), {"MSG_DBOPENED 1"}},
+                 {"create table files (id integer, data bytea, note text)", {done}},
+                 {"insert into files values (1, null, null)", {done}},
+                 {"select data from files", {"MSG_RETRIEVED 1 data=0 bytes", end}},
+                 {blob("files", "data", bytes, 7), {"MSG_SQLEXECUTED 1 [WRITE BLOB]"}},
+                 {blob("files", "note", "it's \\x41", 9), {"MSG_SQLEXECUTED 1"}},
+                 {blob("files", "note", "\xFF", 1), {"MSG_ERROR 5 'ERROR:  invalid byte sequence"}},
+                 {blob("files", "data", bytes, 8),
+                  {"MSG_ERROR 31 'Blob data corrupt, size mismath' [WRITE BLOB]"}},
+                 {"select encode(data, 'hex') hex, note from files",
+                  {"MSG_RETRIEVED2 1 hex note; 005c78343127ff it's \\x41", end}},
+                 {"select data from files", {"MSG_RETRIEVED 1 data=7 bytes", end}},
+                 {"select id, data from files",
+                  {"MSG_ERROR 26 'Error, blob selection should contain exactly one column."}},
+                 {blob("files", "data", large, 300'000), {"MSG_SQLEXECUTED 1"}},
+                 {"select data from files", {"MSG_RETRIEVED 1 data=300000 bytes", end}},
+
+                 {"create function twice(a integer, b text) returns table(x integer, y text) as "
+                  "'select a, b union all select 2 * a, b' language sql",
+                  {done}},
+                 {procedure("twice a=1, b='x''); drop table files; --\\', c=@out"),
+                  {"MSG_RETRIEVED 1 x=1 y=x'); drop table files; --\\", "MSG_RETRIEVED 1 x=2",
+                   "MSG_PROCCOMPLETED 1 'The procedure completed ok.'"}},
+                 {procedure("twice a="), {"MSG_ERROR 26 'Value of stored procedure parameter is invalid"}},
+                 {procedure("nothing a=1"), {"MSG_ERROR 5"}},
+                 {{MSG_BULKINSERT, {{SATR_SQLCMD, ""}}}, {"MSG_ERROR 13 'null data to insert'"}},
+                 {"drop table files; drop function twice", {done}},
+             });
+}
+
+TEST(PostgresWorker, SpeaksToOlderClients) {
+    HubSide hub(WORKER);
+    const Request old_rows = {MSG_EXECUTEBIND,
+                              {{IATR_BINDID, 0},
+                               {IATR_BLOCK, 1},
+                               {IATR_ROWS, 2},
+                               {SATR_DATA, R"(("Col"=("a"="1","b"="x"),"Col"=("a"="2","b"="y")))"}}};
+    Request short_row = old_rows;
+    short_row.attributes.back().value = R"(("Col"=("a"="3","b"="x"),"Col"=("a"="4")))";
+    expect_answers(
+        hub,
+        {
+            {login.request(0xFFFF), {"MSG_DBOPENED 1"}},
+            {"create table old (a integer, b text, c bytea)", {done}},
+            {binding("insert into old values (:a, :b)", {{"a", 3, 4}, {"b", 2, 4}}), {"MSG_CREATEDBIND 1"}},
+            {old_rows, {"MSG_SQLEXECUTED 1"}},
+            {short_row, {"MSG_ERROR -1 'Invalid xkvlist binding data'"}},
+            {"select a, b from old order by a", {"MSG_RETRIEVED 1 a=1 b=x", "MSG_RETRIEVED 1 a=2 b=y", end}},
+            {"select a from old where a > 2", {empty}},
+            {"select repeat('x', 70000) long",
+             {"MSG_RETRIEVED -97 '5.1 String is very long", "MSG_ERROR 31"}},
+            {"update old set c = 'object'", {done}},
+            {"select c from old limit 1", {"MSG_RETRIEVED 1 c=object", end}},
+            {"drop table old", {done}},
+        });
+}
+
+// What waits together inside a transaction goes to the server together.
+TEST(PostgresWorker, AnswersWaitingStatementsInOrder) {
+    HubSide hub(WORKER);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create table queue (id integer not null, note text)", {done}},
+                         {"begin", {done}}});
+    const std::pair<const char*, const char*> waiting[] = {
+        {"insert into queue values (1, 'a; b')", "MSG_SQLEXECUTED 1"},
+        {"insert into queue values (2); insert into queue values (3)", "MSG_SQLEXECUTED 1"},
+        {"savepoint s", "MSG_SQLEXECUTED 1"},
+        {"insert into queue values (4)", "MSG_SQLEXECUTED 1"},
+        {"insert into queue values (null)", "MSG_ERROR 5 'ERROR:  null value"},
+        {"insert into queue values (5)", "MSG_ERROR 5 'ERROR:  current transaction is aborted"},
+        {"rollback to s", "MSG_SQLEXECUTED 1"},
+        {"insert into queue values (6)", "MSG_SQLEXECUTED 1"},
+        {"insert into queue values (7)", "MSG_SQLEXECUTED 1"},
+        {"commit", "MSG_SQLEXECUTED 1"},
+    };
+    // All of them wait, once the first has ended.
+    hub.send("select pg_sleep(0.2)");
+    for (const auto& [sql, answer] : waiting) hub.send(sql);
+    EXPECT_EQ(hub.hear(), "MSG_RETRIEVED2 1 pg_sleep; ");
+    EXPECT_EQ(hub.hear(), end);
+    for (const auto& [sql, answer] : waiting) EXPECT_THAT(hub.hear(), testing::StartsWith(answer)) << sql;
+    EXPECT_EQ(hub.acknowledged, 14);
+    expect_answers(hub, {{"select id from queue order by id", {"MSG_RETRIEVED2 1 id; 1; 2; 3; 6; 7", end}},
+                         {"drop table queue", {done}}});
+}
+
+// The server ends in the middle of a batch, and in the middle of a commit.
+TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
+    const Request sees = "select id from survivors";
+    {
+        HubSide hub(WORKER);
+        expect_answers(
+            hub,
+            {{login.request(), {"MSG_DBOPENED 1"}},
+             {"create table survivors (id integer)", {done}},
+             {"create function stop_server() returns trigger as $$ begin "
+              "copy (select 1) to program 'kill -QUIT $(head -1 postmaster.pid)'; perform pg_sleep(600); end "
+              "$$ language plpgsql",
+              {done}},
+             {"create trigger at_two before insert on survivors for each row when (new.id = 2) execute "
+              "function stop_server()",
+              {done}},
+             {"create function leave() returns trigger as $$ begin perform "
+              "pg_terminate_backend(pg_backend_pid()); "
+              "return null; end $$ language plpgsql",
+              {done}},
+             {"create constraint trigger at_commit after insert on survivors deferrable initially deferred "
+              "for each row when (new.id = 3) execute function leave()",
+              {done}},
+             {"insert into survivors values (1)", {done}},
+             {binding("insert into survivors values (:id)", {{"id", 3, 4}}), {"MSG_CREATEDBIND 1"}},
+             {rows_for(0, {{"10"}, {"2"}, {"11"}}, true), {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}},
+             {sees, {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}}});
+    }
+    ASSERT_EQ(std::system("pg_ctlcluster $PGVERSION regress start"), 0);
+    HubSide hub(WORKER);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {sees, {"MSG_RETRIEVED2 1 id; 1", end}},
+                         {"begin", {done}},
+                         {"insert into survivors values (3)", {done}},
+                         {{MSG_COMMIT}, {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}}});
+    HubSide next(WORKER);
+    expect_answers(next, {{login.request(), {"MSG_DBOPENED 1"}}, {sees, {"MSG_RETRIEVED2 1 id; 1", end}}});
+}
+
+TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {
+    EXPECT_EQ(Program(WORKER " 7.1").exit_code(10'000), 0);
+    Program unreachable(WORKER " 7.1 0 1 127.0.0.1 0 on off 0 no 3600 0 5 ''");
+    EXPECT_EQ(unreachable.exit_code(10'000), 7);
+    EXPECT_TRUE(unreachable.said("Cannot connect to multiserver , host '127.0.0.1', port '1'"));
+
+    HubSide dismissing(WORKER);
+    dismissing.send({MSG_DISCONNECTED});
+    EXPECT_FALSE(dismissing.receive());
+    EXPECT_EQ(dismissing.program->exit_code(10'000), 0);
+
+    HubSide leaving(WORKER);
+    leaving.leave();
+    EXPECT_EQ(leaving.program->exit_code(10'000), 0);
+}
+
+TEST(PostgresWorker, TellsAWrongLoginAndNeverAPassword) {
+    HubSide hub(WORKER, "1.1", 3);
+    Login wrong = login;
+    wrong.password = "se'cret";
+    Request request = wrong.request();
+    request.attributes.push_back({TKVATR_DAP, Record{{"DB-Password", "se'cret"}}});
+    expect_answers(hub, {{request, {"MSG_ERROR 30 ", "MSG_LOSTDB 7", "MSG_LOSTDB 7"}},
+                         {{MSG_CLOSEDB}, {"MSG_DBCLOSED 1", "MSG_LOSTDB 7"}}});
+    EXPECT_THAT(hub.log, testing::HasSubstr("\"DB-Password\" = \"***\""));
+    EXPECT_THAT(hub.log, testing::Not(testing::HasSubstr("cret")));
 }
 
 }  // namespace

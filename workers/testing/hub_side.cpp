@@ -1,14 +1,19 @@
 #include "workers/testing/hub_side.h"
 
-#include <string>
+#include <utility>
 
 #include "connection/connlib.h"
-#include "foundation/lists/kvlist_packed.h"
 #include "foundation/lists/xkvlist.h"
 
 namespace {
 
 constexpr int patience = 30'000;  // milliseconds
+
+KVListOwner list_of(const Record& record) {
+    KVListOwner list(TKVListCreate());
+    for (const auto& [key, value] : record) TKVListAddString(list.get(), key.c_str(), value.c_str());
+    return list;
+}
 
 MessageOwner packed(const Request& request, int id) {
     MessageOwner result(msg_create(static_cast<unsigned>(request.id)));
@@ -21,6 +26,8 @@ MessageOwner packed(const Request& request, int id) {
         else if (const auto* bytes = std::get_if<Bytes>(&value))
             msg_add_binary_attrib(result.get(), attribute, bytes->bytes.data(),
                                   static_cast<int>(bytes->bytes.size()));
+        else
+            msg_add_kvlist(result.get(), attribute, list_of(std::get<Record>(value)).get());
     }
     return result;
 }
@@ -80,13 +87,13 @@ std::string text_of(const message* reply) {
         text.append(" '").append(error) += '\'';
     if (const char* sql = msg_get_string_attrib_value(reply, SATR_SQLCMD))
         text.append(" [").append(sql) += ']';
-    if (const std::string_view record = bytes_of(reply, SATR_RECORD); !record.empty())
-        text += record_text(KVListOwner(TKVListUnpack(record.data(), static_cast<int>(record.size()))).get());
+    if (const KVListOwner record(msg_get_kvlist_attrib_value(reply, SATR_RECORD)); record)
+        text += record_text(record.get());
     if (const std::string_view object = bytes_of(reply, XATR_RECORD); !object.empty()) {
         const XKVListOwner list(XKVListFromBuffer(object.data(), static_cast<int>(object.size()), 0x600000));
         XKVListInitScanLoop(list.get());
         const XKVPair* pair = XKVListNextPair(list.get());
-        text += ' ' + lower(XKVListKey(pair)) + ": " + std::to_string(XKVListBinaryLength(pair)) + " bytes";
+        text += ' ' + lower(XKVListKey(pair)) + '=' + std::to_string(XKVListBinaryLength(pair)) + " bytes";
     }
     return text + batch_text(reply);
 }
@@ -125,9 +132,9 @@ Bytes binding_rows(const std::vector<std::vector<const char*>>& rows) {
 }
 
 HubSide::HubSide(const std::string& path, const std::string& identity, int levels) {
-    conn_startup();
-    server_ = conn_create_server(
-        0, 5, nullptr, [](int socket) { conn_close(socket); }, &packets_);
+    [[maybe_unused]] static const int started = conn_startup();  // for the process
+    const auto close = [](int socket) { conn_close(socket); };
+    server_ = conn_create_server(0, 5, nullptr, close, &packets_);
     int port = 0;
     conn_get_sock_name(server_, &port);
     program = std::make_unique<Program>(path + ' ' + identity + " '(null)' " + std::to_string(port) +
@@ -137,9 +144,9 @@ HubSide::HubSide(const std::string& path, const std::string& identity, int level
 }
 
 HubSide::~HubSide() {
-    program.reset();
-    conn_clear_queue(&packets_, worker_);
-    conn_cleanup();
+    if (worker_ >= 0) leave();
+    conn_close(server_);
+    conn_free_queue(&packets_);
 }
 
 int HubSide::send(const Request& request) {
@@ -173,4 +180,8 @@ MessageOwner HubSide::receive() {
 std::string HubSide::hear() {
     const MessageOwner reply = receive();
     return reply ? text_of(reply.get()) : "nothing; the worker says: " + program->said();
+}
+
+void HubSide::leave() {
+    conn_close(std::exchange(worker_, -1));
 }

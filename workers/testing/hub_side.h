@@ -15,12 +15,13 @@
 struct Bytes {
     std::string bytes;
 };
+using Record = std::vector<std::pair<std::string, std::string>>;
 
 // What is asked of a worker. The request's id is added when it is sent.
 struct Request {
     struct Attribute {
         gc_id_t id;
-        std::variant<int, std::string, Bytes> value;
+        std::variant<int, std::string, Bytes, Record> value;
     };
 
     Request(int id, std::vector<Attribute> attributes = {}) : id(id), attributes(std::move(attributes)) {}
@@ -57,6 +58,7 @@ public:
     MessageOwner receive();
     // The same as text: name, code, 'message', [statement], and the rows, where a value that is NULL is "-".
     std::string hear();
+    void leave();  // closes the connection
 
     int acknowledged = 0;
     std::string log;
