@@ -1,5 +1,7 @@
 #include "configuration/model/cfgrecord.h"
 
+#include <strings.h>
+
 #include <array>
 #include <cstddef>
 
@@ -67,4 +69,28 @@ constexpr auto places = [] {
 
 const Record* find_record(Family family, int id) {
     return places[static_cast<int>(family)][slot_of(static_cast<unsigned>(id))];
+}
+
+const Field* find_field(const Record& record, std::string_view name) {
+    for (const Field& field : record.fields)
+        if (std::strlen(field.name) == name.size() && !strncasecmp(field.name, name.data(), name.size()))
+            return &field;
+    return nullptr;
+}
+
+std::string value_text(const Field& field, const void* record) {
+    const char* const place = place_of(record, field);
+    switch (field.type.kind) {
+        case Kind::integer:
+            return std::to_string(load<int>(place));
+        case Kind::signed_word:
+            return std::to_string(load<long>(place));
+        case Kind::word:
+            return std::to_string(load<unsigned long>(place));
+        case Kind::text:
+            if (const char* text = load<char*>(place)) return text;
+            [[fallthrough]];
+        default:
+            return "";
+    }
 }

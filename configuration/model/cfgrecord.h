@@ -4,6 +4,8 @@
 
 #include <cstring>
 #include <span>
+#include <string>
+#include <string_view>
 #include <type_traits>
 
 #include "configuration/cfglib.h"
@@ -129,6 +131,9 @@ enum RecordPlace {
 extern const Record records[record_count];
 
 const Record* find_record(Family family, int id);  // null for a number that names none
+
+const Field* find_field(const Record& record, std::string_view name);  // in any letter case; null for none
+std::string value_text(const Field& field, const void* record);  // "" when it is neither a number nor a text
 
 template <class T>
 inline constexpr int record_place = -1;

@@ -48,6 +48,7 @@ public:
         return said_;
     }
     bool said(const std::string& text) { return said().find(text) != std::string::npos; }
+    pid_t id() const { return process_; }
     void signal(int number) {
         if (process_ > 0) kill(process_, number);
     }

@@ -23,16 +23,10 @@ std::string quoted(std::string_view text) {
     return "\"" + std::string(text) + "\"";
 }
 
-const Field* find_field(const Record& record, std::string_view name) {
-    for (const Field& field : record.fields)
-        if (name == field.wire_name) return &field;
-    return nullptr;
-}
-
 std::string names_of(const Record& record, bool only_keys = false) {
     std::string names;
     for (const Field& field : record.fields)
-        if (field.is_key || !only_keys) names += (names.empty() ? "" : ", ") + std::string(field.wire_name);
+        if (field.is_key || !only_keys) names += (names.empty() ? "" : ", ") + std::string(field.name);
     return names;
 }
 
@@ -66,22 +60,6 @@ bool store_value(Type type, char* place, std::string_view text) {
     }
 }
 
-std::string value_text(const Field& field, const char* place) {
-    switch (field.type.kind) {
-        case Kind::integer:
-            return std::to_string(load<int>(place));
-        case Kind::signed_word:
-            return std::to_string(load<long>(place));
-        case Kind::word:
-            return std::to_string(load<unsigned long>(place));
-        case Kind::text:
-            if (const char* text = load<char*>(place)) return text;
-            [[fallthrough]];
-        default:
-            return "";
-    }
-}
-
 void* make_record(const Record& record) {
     void* item = new_record(record);
     for (const Field& field : record.fields)
@@ -92,7 +70,7 @@ void* make_record(const Record& record) {
 // From the object to its own DBID, which groups have in their common part.
 std::string key_path(const Record& record) {
     const Field& first = record.fields.front();
-    const std::string name = first.wire_name;
+    const std::string name = first.name;
     return first.type.record ? name + "#" + key_path(*first.type.record) : name;
 }
 
@@ -185,7 +163,7 @@ std::string ObjectText::set_element(const Field& field, LIST*& list, std::string
     if (!list) list = ListCreate();
     if (path.empty() && value.empty()) return "";
     if (!field.type.record) {  // numbers: objects have no plain lists of texts
-        if (!path.empty()) return "the path must end at " + quoted(field.wire_name);
+        if (!path.empty()) return "the path must end at " + quoted(field.name);
         Item number(alloc_item(field.type, nullptr, {true, false}), {field.type});
         if (!store_value(field.type, static_cast<char*>(number.get()), value)) return not_a_value(value);
         ListAddTail(list, number.release());
@@ -201,7 +179,7 @@ std::string ObjectText::set_element(const Field& field, LIST*& list, std::string
 
 std::optional<std::string> field_text(const Record& record, const void* item, int attribute) {
     for (const Field& field : record.fields)
-        if (field.attribute == attribute) return item ? value_text(field, place_of(item, field)) : "";
+        if (field.attribute == attribute) return item ? value_text(field, item) : "";
     for (const Field& field : record.fields) {
         if (!field.type.record || field.held == Held::list) continue;
         const char* place = item ? place_of(item, field) : nullptr;

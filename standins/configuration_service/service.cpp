@@ -235,9 +235,10 @@ unsigned long Service::check_login(Client& client, const cfg_message& request) {
 }
 
 unsigned long Service::register_client(Client& client, const cfg_message& request) {
-    if (const unsigned long error = check_login(client, request)) return error;
+    // Before the log-in, whose texts could not be read.
     if (served_.encoding == 2 && request.get_int(IATRCFG_CLIENTENCODING) != CFGUTF8Encoding)
         return CFGUnsupportedEncoding;
+    if (const unsigned long error = check_login(client, request)) return error;
 
     static std::random_device random;
     const auto is_taken = [this](int number) {
