@@ -247,7 +247,7 @@ char* GCIMessage::dup_binary(gc_id_t id) {
     return length > 0 ? heap_copy(bytes, static_cast<size_t>(length)) : nullptr;
 }
 
-TKVList* GCIMessage::dup_kvlist(gc_id_t id) {
+TKVList* GCIMessage::dup_kvlist(gc_id_t id) const {
     const gc_attr_t* found = get_attr(id);
     if (!found) return nullptr;
     const int length = static_cast<int>(found->size);

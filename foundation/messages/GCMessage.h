@@ -74,7 +74,7 @@ public:
     int get_string(gc_id_t id, char* str, int size);  // an empty text leaves `str` as it was
     char* dup_string(gc_id_t id, const char* dflt = nullptr);
     char* dup_binary(gc_id_t id);
-    TKVList* dup_kvlist(gc_id_t id);
+    TKVList* dup_kvlist(gc_id_t id) const;
 
     void error(const char* fmt, ...) __attribute__((format(printf, 2, 3)));
 

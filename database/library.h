@@ -1,0 +1,132 @@
+// What the files of the access layer share: its handles and how their requests and replies travel.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "database/database.h"
+#include "database/protocol/packet.h"
+#include "database/server/session.h"
+
+// Where a handle's requests go: a session of our own, or a Tarnwick elsewhere.
+class ServerLink {
+public:
+    virtual ~ServerLink() = default;
+    virtual int number() const = 0;                           // what DGetSocket tells
+    virtual bool send(const void* data, size_t size) = 0;     // false: nobody takes it
+    virtual bool wait() = 0;                                  // lets replies come in; false: the link is gone
+};
+
+struct Handle;
+using HandleOwner = std::shared_ptr<Handle>;
+
+// A synchronous call that waits for the end of its request.
+class WaitingCall {
+public:
+    virtual void received(Handle& handle, const Packet& reply) = 0;
+
+protected:
+    ~WaitingCall() = default;
+};
+
+// While it is there, the call gets the handle's replies, and events have to wait.
+class CallWaits {
+public:
+    CallWaits(Handle& handle, WaitingCall& call);
+    ~CallWaits();
+    CallWaits(const CallWaits&) = delete;
+    CallWaits& operator=(const CallWaits&) = delete;
+
+private:
+    Handle& handle_;
+};
+
+struct Handle : std::enable_shared_from_this<Handle> {
+    int number = -1;
+    int mode = 0;   // a DatabaseMode
+    int flags = 0;  // DatabaseOpenFlags
+    int workers = 0;  // asked for
+    DDispatchFunction callback = nullptr;
+    void* app_data = nullptr;
+    int last_error = database_error::success;
+    enum { Upper = 1, Lower = 2, AsDelivered = 3 } name_case = AsDelivered;
+
+    int server_version = 0;  // until MSG_EXTPACKETS
+    int worker_version = 0;
+    int version() const { return std::min(server_version, worker_version); }
+
+    DatabaseAccess access;
+    std::string application;
+    std::string host;
+    int port = 0;
+
+    bool is_open = true;               // false once it was closed, however long somebody still holds it
+    std::unique_ptr<ServerLink> link;  // null: lost, but the handle is kept
+    WaitingCall* call = nullptr;
+};
+
+// ---- errors ---------------------------------------------------------------------------------------------
+
+int fail(int code, const char* format, ...) __attribute__((format(printf, 2, 3)));  // -1
+int fail(Handle& handle, int code, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+// ---- handles --------------------------------------------------------------------------------------------
+
+enum Modes : int {
+    any_mode = 0x1F,
+    asynchronous = DB_ASYNC | DB_ASYNC_THREAD,
+    synchronous = DB_SYNC_REMOTE | DB_SYNC_THREAD,
+    remote_asynchronous = DB_ASYNC,
+    remote_synchronous = DB_SYNC_REMOTE,
+};
+// Null, and an error, unless the handle is open in one of the modes and its server is new enough.
+HandleOwner find_handle(int number, int modes, int least_version = 0);
+HandleOwner find_handle_of_socket(int socket);
+std::vector<HandleOwner> open_handles();
+void close_handle(Handle& handle);
+
+DatabaseServer* own_server();  // null unless DInitTarnwickThread was called
+
+// ---- requests -------------------------------------------------------------------------------------------
+
+struct Attribute {
+    unsigned id;
+    enum { Integer, Text, Bytes, List } kind;
+    int number = 0;  // or the length of the text or bytes
+    const void* data = nullptr;
+
+    Attribute(unsigned id, int value) : id(id), kind(Integer), number(value) {}
+    Attribute(unsigned id, const char* text)
+        : id(id), kind(Text), number(text ? int(strlen(text)) : 0), data(text) {}
+    Attribute(unsigned id, const TKVList* list) : id(id), kind(List), data(list) {}
+    Attribute(unsigned id, decltype(kind) kind, const void* data, int length)
+        : id(id), kind(kind), number(length), data(data) {}
+};
+
+// The message of a call. It points to the call's arguments; a text or list that is absent is left out.
+struct Request {
+    int message;
+    std::vector<Attribute> attributes;
+    int least_version = 0;
+};
+
+int new_request_id();
+int ask(int handle, const Request& request);              // gives the request's id
+int ask_as(int handle, int id, const Request& request);  // under the caller's
+int ask_and_wait(int handle, SyncQueryResult* result, const Request& request, int modes = synchronous);
+int send(Handle& handle, const Request& request, int id = -1);  // -1: without one
+
+Request start_client(int database_type, int workers);
+Request open_database(const char* user, const char* password, const char* database, const char* server,
+                      const TKVList* access_point);
+
+// ---- replies --------------------------------------------------------------------------------------------
+
+// To the call that waits for it, else to the application's callback; later, while another call waits.
+void receive(const HandleOwner& handle, const Packet& reply);
+void end_delay(bool is_dropped);  // no poll will tell what still waits
+void dispatch(const HandleOwner& handle, const Packet& reply);
+void dispatch_own_event(const HandleOwner& handle, int message);  // MSG_REGISTERED or MSG_DISCONNECTED

@@ -1,0 +1,41 @@
+// A received message, read in place: whatever arrived, no read passes its end. It must not outlive the bytes.
+#pragma once
+
+#include <string_view>
+
+#include "database/protocol/protocol.h"
+#include "foundation/messages/GCMessage.h"
+
+class Packet {
+public:
+    Packet(const void* data, size_t size) : message_(data, size, GCIMessage::quiet), data_(data), size_(size) {}
+
+    bool is_readable() const { return !message_.is_error(); }
+    int id() const { return message_.get_id(); }
+    int request() const { return integer(IATR_REQUESTID); }
+    int status() const {  // a DatabaseStatus or an error code; an absent one is a success
+        const int status = integer(IATR_ERRORCODE);
+        return status == -1 ? int(DBM_SUCCESS) : status;
+    }
+
+    bool has(unsigned attribute) const { return message_.get_attr(attribute) != nullptr; }
+    int integer(unsigned attribute) const;            // -1 when absent
+    std::string_view text(unsigned attribute) const;  // without a closing zero; no data() when absent
+    std::string_view bytes(unsigned attribute) const;
+    KVListOwner list(unsigned attribute) const;  // null when absent or damaged
+
+    const void* data() const { return data_; }
+    size_t size() const { return size_; }
+
+private:
+    std::string_view value(unsigned attribute, msg_attr_type_t type, msg_attr_type_t or_type) const;
+
+    GCIMessage message_;
+    const void* data_;
+    size_t size_;
+};
+
+// Whether this reply is the last one to a request with this message id. Each request has exactly one: a
+// procedure ends with MSG_PROCCOMPLETED or MSG_ERROR, whatever ends of rows came before, and DBM_ERROR tells of
+// one row only.
+bool is_last_reply(int request, const Packet& reply);

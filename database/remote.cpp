@@ -1,0 +1,153 @@
+#include "database/remote.h"
+
+#include <deque>
+
+#include "connection/connlib.h"
+#include "foundation/lists/xkvlist.h"
+#include "peers/peer_connection.h"
+
+namespace {
+
+int announced_version = database_protocol_version;
+
+class TarnwickLink : public ServerLink, PeerConnection {
+public:
+    TarnwickLink(Handle& handle, std::function<int(Handle&)> configure)
+        : handle_(handle), configure_(std::move(configure)) {}
+
+    bool open(XKVList* properties) {
+        CONN_ADDRESS address;
+        ConnInitHostPortAddress(&address, conn_cfg_get_host(properties), conn_cfg_get_port(properties));
+        CONN_CREATE how{};
+        how.protoid = conn_get_proto_by_name(XKVListGetStringValue(properties, "protocol"));
+        how.proto_params = properties;
+        return how.protoid >= 0 && PeerConnection::open(address, how) == 0;
+    }
+    bool wait_until_connected() {
+        return serve_while([this] { return is_connecting(); }, longest_connect) && is_connected();
+    }
+
+    int number() const override { return PeerConnection::handle(); }
+    bool send(const void* data, size_t size) override { return PeerConnection::send(data, size); }
+    bool wait() override { return wait(1000); }
+    bool wait(int milliseconds) {
+        return serve_while([this, before = arrived_] { return arrived_ == before; }, milliseconds);
+    }
+
+    // Replies that wait for DDispatch and DWaitRequest.
+    bool has_replies() const { return !replies_.empty(); }
+    std::string next_reply() {
+        std::string next = std::move(replies_.front());
+        replies_.pop_front();
+        return next;
+    }
+    bool keeps_replies = false;  // although the handle was opened to get them at once
+
+private:
+    static constexpr int longest_connect = 10'000;  // milliseconds; the attempt itself ends before
+
+    void connected() override {
+        const HandleOwner handle = handle_.shared_from_this();
+        const Request registration{MSG_REGISTER,
+                                   {{SATR_PROTOCOL, database_protocol_name},
+                                    {IATR_COMMPROT, 3},
+                                    {IATR_PROTOCOL_VERSION, announced_version}}};
+        ::send(*handle, registration, new_request_id());
+        if (!(handle->mode & remote_asynchronous)) return;
+        ::send(*handle, registration);
+        dispatch_own_event(handle, MSG_REGISTERED);
+        if (handle->is_open) configure_(*handle);
+    }
+
+    void received(const void* data, size_t size) override {
+        arrived_++;
+        const bool is_told_now = !(handle_.mode & asynchronous) || handle_.flags & DB_DISPATCH_AT_ONCE;
+        if (is_told_now && !keeps_replies) return receive(handle_.shared_from_this(), Packet(data, size));
+        replies_.emplace_back(static_cast<const char*>(data), size);
+    }
+
+    void lost(const char* reason) override {
+        arrived_++;
+        const HandleOwner handle = handle_.shared_from_this();
+        fail(*handle, database_error::DBLSocketException,
+             "Client: exception on socket '%d', closing connection... (%s)", number(), reason);
+        if (handle->mode & asynchronous) dispatch_own_event(handle, MSG_DISCONNECTED);
+        if (!handle->is_open) return;
+        if (handle->flags & DB_KEEP_HANDLE)
+            handle->link.reset();
+        else
+            close_handle(*handle);
+    }
+
+    Handle& handle_;  // which owns us
+    const std::function<int(Handle&)> configure_;
+    std::deque<std::string> replies_;
+    int arrived_ = 0;  // replies, and the loss
+};
+
+TarnwickLink* link_of(const HandleOwner& handle) {
+    return handle ? dynamic_cast<TarnwickLink*>(handle->link.get()) : nullptr;
+}
+
+// What a reply means for who waits for the end of a request; 0: nothing yet.
+int outcome(const Packet& reply, int request) {
+    if (reply.request() > request) return -94;
+    if (reply.request() != request || !is_last_reply(MSG_EXECSQL, reply)) return 0;
+    const int id = reply.id();
+    return id == MSG_ERROR                                                          ? -1
+           : id == MSG_DISCONNECTED || id == MSG_CONNLOST || id == MSG_LOSTDB ? -96
+                                                                                    : 1;
+}
+
+}  // namespace
+
+bool link_to_server(const HandleOwner& handle, const DOPENSERVERPARAM& how,
+                    std::function<int(Handle&)> configure) {
+    const bool is_synchronous = how.mode == DB_SYNC_REMOTE || how.mode == DB_REMOTE_THEN_ASYNC;
+    auto owned = std::make_unique<TarnwickLink>(*handle, std::move(configure));
+    TarnwickLink& link = *owned;
+    handle->link = std::move(owned);
+    if ((is_synchronous || how.mode == DB_ASYNC) && link.open(how.conn_param) &&
+        (!is_synchronous || link.wait_until_connected())) {
+        if (is_synchronous && how.mode == DB_REMOTE_THEN_ASYNC) handle->mode = DB_ASYNC;
+        return true;
+    }
+    fail(database_error::DBLConnectError, "%s Can't connect to Tarnwick\n", is_synchronous ? "(fd >= 0)" : "fd>=0");
+    return false;
+}
+
+int DDispatch(int socket) {
+    const HandleOwner handle = find_handle_of_socket(socket);
+    TarnwickLink* link = link_of(handle);
+    if (!link || !(handle->mode & remote_asynchronous)) return -1;
+    link->wait(0);
+    while ((link = link_of(handle)) && link->has_replies()) {
+        const std::string reply = link->next_reply();
+        receive(handle, Packet(reply.data(), reply.size()));
+    }
+    return 0;
+}
+
+int DWaitRequest(int number, int request, int seconds) {
+    const HandleOwner handle = find_handle(number, remote_asynchronous);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    int result = 0;
+    while (TarnwickLink* link = result ? nullptr : link_of(handle)) {
+        if (!link->has_replies()) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            if (left.count() <= 0) return -95;
+            link->keeps_replies = true;
+            if (link->wait(int(left.count()))) link->keeps_replies = false;
+            continue;
+        }
+        const std::string reply = link->next_reply();
+        const Packet packet(reply.data(), reply.size());
+        receive(handle, packet);
+        result = packet.is_readable() ? outcome(packet, request) : -1;
+    }
+    return result ? result : -1;
+}
+
+int DSetProtocolVersion(int version) {
+    return std::exchange(announced_version, version);
+}

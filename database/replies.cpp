@@ -1,0 +1,146 @@
+// What becomes of a reply: versions are taken, a waiting call gets its own, and the rest become events.
+#include <cstring>
+#include <deque>
+
+#include "database/results.h"
+
+// ---- the way to a handle --------------------------------------------------------------------------------
+
+namespace {
+
+int waiting_calls = 0;
+
+struct Delayed {
+    HandleOwner handle;
+    std::string reply;
+};
+std::deque<Delayed> delayed;  // while a synchronous call waited
+Timer delayed_timer;
+
+void deliver_delayed() {
+    while (!delayed.empty() && !waiting_calls) {
+        const Delayed next = std::move(delayed.front());
+        delayed.pop_front();
+        dispatch(next.handle, Packet(next.reply.data(), next.reply.size()));
+    }
+}
+
+void take_versions(Handle& handle, const Packet& reply) {
+    if (reply.has(IATR_PROTOCOL_VERSION)) handle.server_version = reply.integer(IATR_PROTOCOL_VERSION);
+    if (reply.has(IATR_PROTOCOL_VERSION2)) handle.worker_version = reply.integer(IATR_PROTOCOL_VERSION2);
+    if (!handle.application.empty())
+        DRegisterApp(handle.number, handle.application.c_str(), handle.host.c_str(), handle.port);
+}
+
+}  // namespace
+
+void receive(const HandleOwner& handle, const Packet& reply) {
+    if (!handle->is_open) return;
+    if (!reply.is_readable()) {
+        fail(*handle, database_error::DBLUnpackMessageError, "dlib: can't unpack the message");
+    } else if (reply.id() == MSG_EXTPACKETS) {
+        take_versions(*handle, reply);
+    } else if (handle->call) {
+        handle->call->received(*handle, reply);
+    } else if (waiting_calls || !delayed.empty()) {
+        delayed.push_back({handle, {static_cast<const char*>(reply.data()), reply.size()}});
+    } else {
+        dispatch(handle, reply);
+    }
+}
+
+CallWaits::CallWaits(Handle& handle, WaitingCall& call) : handle_(handle) {
+    handle.call = &call;
+    waiting_calls++;
+}
+
+CallWaits::~CallWaits() {
+    handle_.call = nullptr;
+    if (!--waiting_calls && !delayed.empty())
+        if (Loop* loop = Loop::current()) delayed_timer = loop->after(0, deliver_delayed);
+}
+
+void end_delay(bool is_dropped) {
+    delayed_timer.stop();
+    if (is_dropped) delayed.clear();
+    deliver_delayed();
+}
+
+// ---- events ---------------------------------------------------------------------------------------------
+
+namespace {
+
+void tell(const HandleOwner& handle, DEvent& event) {
+    event.nServer = handle->number;
+    event.app_data = handle->app_data;
+    if (handle->callback) handle->callback(&event);
+}
+
+void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& event) {
+    if (handle->server_version >= VERSION_BATCHES) send(*handle, {MSG_NOOP, {}});
+    std::optional<Batch> batch = read_batch(*handle, reply);
+    if (!batch) return;
+    if (handle->flags & DB_WHOLE_BATCHES) {
+        DBRecords records{batch->columns, batch->rows, batch->names.data(), batch->values.data(),
+                          batch->indicators.data()};
+        event.pRecord2 = &records;
+        return tell(handle, event);
+    }
+    event.nMsgID = MSG_RETRIEVED;
+    for (int row = 0; row < batch->rows && handle->is_open; ++row) {
+        const KVListOwner record(TKVListCreate());
+        for (int column = 0; column < batch->columns; ++column) {
+            const char* value = batch->value(row, column);
+            add_kv_pair_to_kv_list(record.get(), batch->names[size_t(column)], KVTypeString, value,
+                                   int(std::strlen(value)));
+        }
+        event.pRecord = record.get();
+        tell(handle, event);
+    }
+}
+
+}  // namespace
+
+void dispatch(const HandleOwner& handle, const Packet& reply) {
+    if (!handle->is_open || !(handle->mode & asynchronous)) return;
+    const std::string statement(reply.text(SATR_SQLCMD));
+    DEvent event{};
+    event.nMsgID = reply.id();
+    event.nStatus = reply.status();
+    event.nClient = reply.integer(IATR_NCLIENT);
+    event.nRequestID = reply.request();
+    event.nProfileTime = std::max(reply.integer(IATR_PROFILE_TIME), 0);
+    event.szSQLCmd = reply.has(SATR_SQLCMD) ? statement.c_str() : nullptr;
+
+    KVListOwner record;
+    std::optional<CassandraRows> rows;
+    switch (reply.id()) {
+        case MSG_RETRIEVED2:
+            return dispatch_batch(handle, reply, event);
+        case MSG_RETRIEVED_CASS:
+            rows = read_cassandra_rows(reply);
+            if (!rows) {
+                fail(*handle, database_error::DBLUnpackMessageError, "dlib: can't unpack the cassandra message");
+                return;
+            }
+            event.cRecord = &rows->records;
+            break;
+        case MSG_ERROR:
+            if (reply.has(SATR_ERRORMSG)) {
+                record.reset(TKVListCreate());
+                TKVListAddString(record.get(), "dbmerror", std::string(reply.text(SATR_ERRORMSG)).c_str());
+            }
+            break;
+        default:
+            record = read_record(*handle, reply);
+    }
+    event.pRecord = record.get();
+    tell(handle, event);
+}
+
+void dispatch_own_event(const HandleOwner& handle, int message) {
+    DEvent event{};
+    event.nMsgID = message;
+    event.nRequestID = -1;
+    tell(handle, event);
+}

@@ -1,0 +1,207 @@
+// The requests of applications: what each call sends, and what its server has to know. Asynchronous and
+// synchronous calls differ only in how they wait.
+#include "database/library.h"
+
+namespace {
+
+const char* present(const char* text) {
+    return text ? text : "";
+}
+
+Request execute(const char* statement, int rows = -2) {  // -2: all
+    return {MSG_EXECSQL, {{SATR_SQLCMD, statement}, {IATR_ROWS, rows}}};
+}
+Request call_procedure(const char* call) {
+    return {MSG_EXEPROC, {{SATR_SQLCMD, call}}};
+}
+Request run_script(const char* script, const char* separator) {
+    return {MSG_EXECSCRIPT, {{SATR_SQLCMD, script}, {SATR_STMTSPRTR, separator}}, VERSION_BINARY_DATA};
+}
+Request execute_cassandra(const char* statement, int form) {
+    return {MSG_EXECSQL, {{SATR_SQLCMD, statement}, {IATR_ROWS, -2}, {CASSANDRA_FORM, form}}};
+}
+Request set_commit(int mode) {
+    return {MSG_SETCOMMIT, {{IATR_COMMIT, mode}}};
+}
+Request get_locale(const char* reserved) {
+    return {MSG_GETLOCALE, {{SATR_SQLCMD, present(reserved)}}, VERSION_BINARY_DATA};
+}
+const Request begin{MSG_BEGIN, {}};
+const Request commit{MSG_COMMIT, {}};
+const Request rollback{MSG_ROLLBACK, {}};
+const Request get_version{MSG_GETVERSION, {}};
+
+bool is_cassandra(int number, int modes) {
+    const HandleOwner handle = find_handle(number, modes);
+    return handle && handle->access.type == DATABASE_CASSANDRA;
+}
+
+// How many workers serve a handle decides whether it may use bindings.
+bool count_workers(int number, int modes, int workers) {
+    const HandleOwner handle = find_handle(number, modes);
+    if (handle) handle->workers += workers;
+    return handle != nullptr;
+}
+
+}  // namespace
+
+int new_request_id() {
+    static unsigned last = 0;
+    if (++last == unsigned(-1)) ++last;  // means none
+    return int(last);
+}
+
+Request start_client(int database_type, int workers) {
+    return {MSG_STARTCLIENT, {{IATR_PROCESS, database_type}, {IATR_LIMIT, workers}}};
+}
+Request open_database(const char* user, const char* password, const char* database, const char* server,
+                      const TKVList* access_point) {
+    return {MSG_OPENDB,
+            {{SATR_USERNAME, present(user)},
+             {SATR_PASSWORD, present(password)},
+             {SATR_DATABASE, present(database)},
+             {SATR_TARNWICK, present(server)},
+             {TKVATR_DAP, access_point}}};
+}
+
+// ---- sending --------------------------------------------------------------------------------------------
+
+namespace {
+
+size_t add(GCMessage& message, const Attribute& value) {
+    switch (value.kind) {
+        case Attribute::Integer:
+            return message.add_int_attrib(value.id, value.number);
+        case Attribute::Text:
+            return message.add_string_attrib_with_length(value.id, static_cast<const char*>(value.data),
+                                                         value.number);
+        case Attribute::Bytes:
+            return message.add_binary_attrib(value.id, value.data, value.number);
+        case Attribute::List:
+            return message.add_kvlist_attrib(value.id, static_cast<const TKVList*>(value.data));
+    }
+    return 0;
+}
+
+}  // namespace
+
+int send(Handle& handle, const Request& request, int id) {
+    static char buffer[database_packet_size];
+    if (!handle.link) return -1;
+    GCMessage message(unsigned(request.message), buffer, sizeof buffer);
+    bool is_complete = true;
+    if (id != -1) message.add_int_attrib(IATR_REQUESTID, id);
+    for (const Attribute& value : request.attributes)
+        if (value.data || value.kind == Attribute::Integer || value.kind == Attribute::Bytes)
+            is_complete = add(message, value) && is_complete;
+    if (!is_complete)
+        return fail(handle, database_error::DBLPackError, "Can't pack message for transmitting");
+    if (!handle.link->send(message.get_buffer(), message.get_size()))
+        return fail(handle, database_error::DBLWriteSocketError, "Can't write message into socket");
+    return 1;
+}
+
+int ask_as(int number, int id, const Request& request) {
+    const HandleOwner handle = find_handle(number, asynchronous, request.least_version);
+    return handle && send(*handle, request, id) != -1 ? id : -1;
+}
+
+int ask(int number, const Request& request) {
+    return ask_as(number, new_request_id(), request);
+}
+
+// ---- asynchronous calls ---------------------------------------------------------------------------------
+
+int DExecSQL(int handle, const char* statement) {
+    return ask(handle, execute(statement));
+}
+int DExecSelectQuery(int handle, const char* statement, int row_limit) {
+    return ask(handle, execute(statement, row_limit));
+}
+int DExecProc(int handle, const char* call) {
+    return ask(handle, call_procedure(call));
+}
+int D3ExecSQL(int handle, int request, const char* statement) {
+    new_request_id();
+    return ask_as(handle, request, execute(statement));
+}
+int D3ExecProc(int handle, int request, const char* call) {
+    new_request_id();
+    return ask_as(handle, request, call_procedure(call));
+}
+int DExecScript(int handle, const char* script, const char* separator) {
+    return ask(handle, run_script(script, separator));
+}
+int DExecCQL(int handle, const char* statement) {
+    return is_cassandra(handle, asynchronous) ? ask(handle, execute_cassandra(statement, 1)) : -1;
+}
+int DBeginTransaction(int handle) {
+    return ask(handle, begin);
+}
+int DCommitTransaction(int handle) {
+    return ask(handle, commit);
+}
+int DRollbackTransaction(int handle) {
+    return ask(handle, rollback);
+}
+int DSetCommitMode(int handle, int mode) {
+    return ask(handle, set_commit(mode));
+}
+int DGetVersion(int handle) {
+    return ask(handle, get_version);
+}
+int DGetLocale(int handle, const char* reserved) {
+    return ask(handle, get_locale(reserved));
+}
+int DStartClient(int handle, int database_type, int workers) {
+    return count_workers(handle, asynchronous, workers) ? ask(handle, start_client(database_type, workers)) : -1;
+}
+int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
+                    const char* server, const TKVList* access_point) {
+    return ask(handle, open_database(user, password, database, server, access_point));
+}
+int DAbandonRequest(int handle, int request) {
+    return ask(handle, {MSG_ABANDON, {{IATR_ABNDREQID, request}}});
+}
+
+// ---- synchronous calls ----------------------------------------------------------------------------------
+
+int DSyncExecSQL(int handle, SyncQueryResult* result, int, const char* statement) {
+    return ask_and_wait(handle, result, execute(statement));
+}
+int DSyncExecProc(int handle, SyncQueryResult* result, int, const char* call) {
+    return ask_and_wait(handle, result, call_procedure(call));
+}
+int DSyncExecScript(int handle, SyncQueryResult* result, int, const char* script, const char* separator) {
+    return ask_and_wait(handle, result, run_script(script, separator));
+}
+int DSyncExecCQL(int handle, SyncQueryResult* result, int, const char* statement, int form) {
+    const bool is_valid = (form == 1 || form == 3) && is_cassandra(handle, synchronous);
+    return is_valid ? ask_and_wait(handle, result, execute_cassandra(statement, form)) : -1;
+}
+int DSyncBeginTransaction(int handle, SyncQueryResult* result, int) {
+    return ask_and_wait(handle, result, begin);
+}
+int DSyncCommitTransaction(int handle, SyncQueryResult* result, int) {
+    return ask_and_wait(handle, result, commit);
+}
+int DSyncRollbackTransaction(int handle, SyncQueryResult* result, int) {
+    return ask_and_wait(handle, result, rollback);
+}
+int DSyncSetCommitMode(int handle, int mode, SyncQueryResult* result, int) {
+    return ask_and_wait(handle, result, set_commit(mode));
+}
+int DSyncGetVersion(int handle, SyncQueryResult* result, int) {
+    return ask_and_wait(handle, result, get_version);
+}
+int DSyncGetLocale(int handle, SyncQueryResult* result, int, const char* reserved) {
+    return ask_and_wait(handle, result, get_locale(reserved));
+}
+int DSyncStartClient(int handle, SyncQueryResult* result, int, int database_type, int workers) {
+    if (!count_workers(handle, remote_synchronous, workers)) return -1;
+    return ask_and_wait(handle, result, start_client(database_type, workers), remote_synchronous);
+}
+int DSyncOpenDatabaseEx(int handle, SyncQueryResult* result, int, const char* user, const char* password,
+                        const char* database, const char* server, const TKVList* access_point) {
+    return ask_and_wait(handle, result, open_database(user, password, database, server, access_point));
+}

@@ -1,0 +1,61 @@
+// A program that we started: what it prints and its end come through the calling thread's connection library.
+// It inherits its standard streams and the environment, and nothing else of ours.
+#pragma once
+
+#include <sys/types.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "connection/connlib.h"
+
+class ChildProcess {
+public:
+    struct Listener {
+        virtual void printed(std::string_view lines) = 0;  // whole lines, but for the last one
+        // Comes last; the process may be destroyed in it. The status as exit() told it, 128 and the signal's
+        // number, or -1: unknown.
+        virtual void ended(int status) = 0;
+
+    protected:
+        ~Listener() = default;
+    };
+
+    // Names without "/" are looked for in PATH. Null, and the system's error number, when it can't be started.
+    static std::unique_ptr<ChildProcess> start(const std::vector<std::string>& words, Listener& listener,
+                                               int& error);
+    ~ChildProcess();  // leaves it running
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+
+    bool is_running() const;
+    int ask_to_end();                     // 0, or the system's error number; never reaches another process
+    bool wait_for_end(int milliseconds);  // without telling the listener
+
+private:
+    // A descriptor that the connection library watches for us.
+    class Watched {
+    public:
+        Watched(int fd, CONN_EVENT_PROC on_event, ChildProcess* process);
+        ~Watched();
+        Watched(const Watched&) = delete;
+        Watched& operator=(const Watched&) = delete;
+        int fd() const { return fd_; }
+
+    private:
+        int fd_;
+        CONN_HANDLE* handle_ = nullptr;
+    };
+
+    ChildProcess(Listener& listener, int output, int process);
+    void read_output(int rounds);
+    void read_end();
+
+    Listener& listener_;
+    std::string line_;                 // printed, without its end yet
+    std::unique_ptr<Watched> output_;  // null once all is read
+    std::unique_ptr<Watched> process_;
+};

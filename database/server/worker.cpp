@@ -1,0 +1,242 @@
+#include "database/server/worker.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "database/server/session.h"
+
+namespace {
+
+std::string identity(const Session& session, int copy) {
+    return std::to_string(session.id()) + '.' + std::to_string(copy + 1);
+}
+
+// One second more, since the option counts whole ones.
+int milliseconds(int seconds) {
+    return (std::min(seconds, 1'000'000) + 1) * 1000;
+}
+
+}  // namespace
+
+Worker::Worker(DatabaseServer& server, Session& session, int copy)
+    : server_(server),
+      session_(&session),
+      number_(server.new_worker()),
+      copy_(copy),
+      program_(server.options.program(session.access().type)),
+      name_(server.options.vendor(session.access().type) + ": " + identity(session, copy)) {}
+
+Worker::~Worker() {
+    disconnect();
+}
+
+// ---- its process ----------------------------------------------------------------------------------------
+
+std::vector<std::string> Worker::command_line(int port) const {
+    const ServerOptions& options = server_.options;
+    const int levels = (options.debug & 0xFF) * 256 + (options.verbose & 0xFF);
+    return {program_,
+            identity(*session_, copy_),
+            "(null)",  // once a configuration file
+            std::to_string(port),
+            options.text("host"),
+            std::to_string(levels),
+            options.text("autocommit"),
+            options.text("oracle_bind"),
+            options.text("stored_proc_result_table"),
+            options.text("ignore_dbname"),
+            options.text("reconnect_timeout"),
+            options.text("tran_batch_mode"),
+            std::to_string(number_),
+            ""};
+}
+
+void Worker::start(int port) {
+    int error = 0;
+    process_ = ChildProcess::start(command_line(port), *this, error);
+    if (!process_) return session_->failed(*this, std::strerror(error), error);
+    server_.processes.started++;
+    server_.log(5022, program_.c_str());
+    const int seconds = server_.options.number("client_stop_timeout");
+    deadline_ = server_.loop.after(milliseconds(seconds), [this, seconds] {
+        const auto alive = shared_from_this();
+        server_.processes.expired++;
+        session_->failed(*this, "it has not registered within " + std::to_string(seconds) + " seconds",
+                         ETIMEDOUT);
+    });
+}
+
+void Worker::printed(std::string_view lines) {
+    last_printed_ = lines.substr(lines.rfind('\n') + 1);
+    server_.log(10739, std::string(lines).c_str());
+}
+
+void Worker::ended(int status) {
+    const auto alive = shared_from_this();
+    // Once it has registered, the end of its connection counts: answers may still wait there.
+    if (session_ && !was_registered_) {
+        std::string how = "it ended with status " + std::to_string(status);
+        if (!last_printed_.empty()) how += " and the words: " + last_printed_;
+        session_->failed(*this, how, status);
+    }
+    forget_when_gone();
+}
+
+void Worker::release() {
+    session_ = nullptr;
+    deadline_.stop();
+    if (is_gone()) return;
+    if (server_.options.debug > 0 && server_.options.text("dump_connection") == "1") print_counters();
+    server_.keep_until_it_ends(shared_from_this());
+    if (!connection_) return stop();
+    GCMessage end(MSG_DISCONNECTED, nullptr, 0);
+    end.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
+    ConnWrite(connection_, end.get_buffer(), end.get_size(), nullptr);
+    if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(MSG_DISCONNECTED), name_.c_str(), -1);
+    deadline_ = server_.loop.after(milliseconds(server_.options.number("client_stop_timeout")), [this] {
+        const auto alive = shared_from_this();
+        server_.processes.expired++;
+        stop();
+    });
+}
+
+void Worker::stop() {
+    disconnect();
+    const int refused = process_ ? process_->ask_to_end() : ESRCH;
+    if (refused == 0) {
+        server_.processes.stopped++;
+        server_.log(5023, program_.c_str());
+    } else if (refused != ESRCH) {
+        server_.processes.failed_stops++;
+        server_.log(5021, program_.c_str(), refused);
+    }
+    forget_when_gone();
+}
+
+void Worker::end_within(Clock::time_point deadline) {
+    const auto left = [deadline] {
+        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
+        return std::max(int(left.count()), 0);
+    };
+    while (connection_ && left())
+        if (ConnPollConnection(connection_, CONN_POLL_CONNECTION, std::min(left(), 10), nullptr) >=
+            CONN_ERROR_INIT)
+            break;
+    if (process_ && process_->wait_for_end(0)) return disconnect();
+    stop();
+    if (process_) process_->wait_for_end(std::max(left(), 100));
+}
+
+void Worker::forget_when_gone() {
+    if (!session_ && is_gone()) server_.forget(shared_from_this());
+}
+
+void Worker::print_counters() const {
+    const std::pair<const char*, int64_t> counters[] = {
+        {"req_rcvd", counters_.req_rcvd},   {"req_sent", counters_.req_sent},
+        {"data_rcvd", counters_.data_rcvd}, {"data_sent", counters_.data_sent},
+        {"msg_error", counters_.msg_error}, {"msg_log", counters_.msg_log}};
+    server_.trace(1, "/%-24s %s\n", "Statistics", name_.c_str());
+    for (const auto& [name, value] : counters) server_.trace(1, "  %-25s = %lld\n", name, (long long)value);
+}
+
+// ---- its connection -------------------------------------------------------------------------------------
+
+void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
+    connection_ = connection;
+    ConnSetupConnection(connection, 0, static_cast<ConnectionUser*>(this));
+    was_registered_ = true;
+    deadline_.stop();
+    version_ = registration.integer(IATR_PROTOCOL_VERSION);
+    server_.log(10745, program_.c_str(), version_ >> 16 & 0xFFFF, version_ & 0xFFFF,
+                identity(*session_, copy_).c_str());
+}
+
+void Worker::on_event(const CONN_EVENT& event) {
+    const auto alive = shared_from_this();
+    if (event.event == CONN_EVENT_REQUEST) take(static_cast<conn_queue*>(const_cast<void*>(event.data)));
+    if (event.event != CONN_EVENT_EXCEPTION) return;  // one that reads nothing for long is busy, not dead
+    disconnect();
+    if (session_) session_->lose();
+    forget_when_gone();
+}
+
+void Worker::take(conn_queue* queue) {
+    while (request* next = connection_ ? conn_get_request_from_queue(queue) : nullptr) {
+        const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
+        if (!session_) continue;
+        counters_.req_rcvd++;
+        counters_.data_rcvd += next->req_length;
+        received(Packet(next->req_data, size_t(next->req_length)));
+    }
+}
+
+void Worker::received(const Packet& packet) {
+    if (!packet.is_readable()) {
+        server_.trace(1, "%s sent a message that can't be read\n", name_.c_str());
+        return session_->lose();  // whose answer it was can't be told
+    }
+    switch (const int id = packet.id()) {
+        case MSG_REGISTER:
+            return;
+        case MSG_STARTDB:
+            return session_->open_database(*this);
+        case MSG_SETLIMIT:
+            is_ready_ = true;
+            if (server_.is_verbose(3)) server_.log(10743, name_.c_str());
+            return session_->forward_waiting();
+        case MSG_CONNLOST:
+        case MSG_LOSTDB:
+            return session_->lose();
+        case MSG_RECONNECTED:
+            return forget_answered(packet);
+        case MSG_DBLOG:
+            counters_.msg_log++;
+            return server_.log(10739, std::string(packet.text(SATR_LOG)).c_str());
+        default:
+            if (id <= 0 || id == MSG_ECHO || (id > MSG_EXECSCRIPT && id != MSG_MONITOR)) return;
+            if (id == MSG_ERROR) counters_.msg_error++;
+    }
+    forget_answered(packet);
+    if (server_.is_verbose(3)) {
+        answers_to_last_ = packet.request() == last_answered_ ? answers_to_last_ + 1 : 1;
+        last_answered_ = packet.request();
+        server_.log(10749, last_answered_, answers_to_last_, name_.c_str(), "TarnwickThread_app");
+    }
+    session_->tell(packet);
+}
+
+void Worker::disconnect() {
+    if (connection_) ConnClose(connection_, 0);
+    connection_ = nullptr;
+}
+
+// ---- its requests ---------------------------------------------------------------------------------------
+
+void Worker::ask(int request, int message, const void* data, size_t size) {
+    if (asked_.empty()) works_since_ = Clock::now();
+    asked_.push_back({request, message});
+    counters_.req_sent++;
+    counters_.data_sent += int64_t(size);
+    ConnWrite(connection_, data, size, nullptr);
+}
+
+// Ids repeat, but answers come in order: an answer to a later request also ends those before it.
+void Worker::forget_answered(const Packet& reply) {
+    const auto found = std::find_if(asked_.begin(), asked_.end(),
+                                    [&](const Asked& asked) { return asked.request == reply.request(); });
+    if (found == asked_.end() || !is_last_reply(found->message, reply)) return;
+    asked_.erase(asked_.begin(), found + 1);
+    works_since_ = Clock::now();
+}
+
+std::vector<int> Worker::unanswered() const {
+    std::vector<int> requests;
+    for (const auto& [request, message] : asked_)
+        if (message != MSG_OPENDB && message != MSG_RECONNECT) requests.push_back(request);
+    return requests;
+}
+
+bool Worker::is_late(std::chrono::seconds limit) const {
+    return !asked_.empty() && Clock::now() - works_since_ > limit;
+}

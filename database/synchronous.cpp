@@ -1,0 +1,187 @@
+// Synchronous calls: they wait for the last reply to their request and gather what comes before it.
+#include <cstring>
+
+#include "database/results.h"
+
+namespace {
+
+struct Column {
+    std::string name;
+    std::vector<std::string> values;
+};
+
+class Call : public WaitingCall {
+public:
+    Call(int message, SyncQueryResult& result) : message_(message), result_(result) {}
+
+    int outcome = 0;  // 0: it goes on
+
+    void received(Handle& handle, const Packet& reply) override {
+        if (outcome) return;
+        result_.msgID = reply.id();
+        // A row that couldn't be read stays told, whatever the end says.
+        if (result_.status != DBM_ERROR || reply.id() == MSG_ERROR) result_.status = reply.status();
+        switch (reply.id()) {
+            case MSG_DISCONNECTED:
+            case MSG_CONNLOST:
+            case MSG_LOSTDB:
+                return fail_with(DBM_LOSTDB, reply);
+            case MSG_ERROR:
+                return fail_with(-1, reply);
+            case MSG_RETRIEVED_CASS:
+                keep_cassandra_rows(reply);
+                break;
+            case MSG_RETRIEVED2:
+                if (const auto batch = read_batch(handle, reply))
+                    for (int row = 0; row < batch->rows; ++row)
+                        for (int column = 0; column < batch->columns; ++column)
+                            add(batch->names[size_t(column)], batch->value(row, column));
+                break;
+            default:
+                add_record(read_record(handle, reply).get());
+        }
+        if (is_last_reply(message_, reply)) outcome = 1;
+    }
+
+    void keep_columns();
+
+private:
+    void fail_with(int failure, const Packet& reply) {
+        outcome = failure;
+        if (reply.has(SATR_ERRORMSG))
+            result_.errMsg = strndup(reply.text(SATR_ERRORMSG).data(), reply.text(SATR_ERRORMSG).size());
+    }
+
+    void add(const char* name, std::string_view value) {
+        auto column = std::find_if(columns_.begin(), columns_.end(),
+                                   [name](const Column& column) { return column.name == name; });
+        if (column == columns_.end()) column = columns_.insert(column, {name, {}});
+        column->values.emplace_back(value);
+    }
+    void add_record(const TKVList* record) {
+        for (const TKVPair* pair = record ? record->list : nullptr; pair; pair = pair->kv_next) {
+            if (pair->type == KVTypeInt)
+                add(pair->key, std::to_string(pair->_value._int_value));
+            else if (pair->type == KVTypeString || pair->type == KVTypeBinary)
+                add(pair->key, {pair->_value._string_value, size_t(pair->length)});
+        }
+    }
+    void keep_cassandra_rows(const Packet& reply);
+
+    const int message_;
+    SyncQueryResult& result_;
+    std::vector<Column> columns_;
+};
+
+char* copied(std::string_view bytes) {
+    char* copy = new char[bytes.size() + 1];
+    *std::copy(bytes.begin(), bytes.end(), copy) = '\0';
+    return copy;
+}
+
+void Call::keep_columns() {
+    if (columns_.empty()) return;
+    result_.numOfFields = int(columns_.size());
+    result_.list = new FieldValues[columns_.size()];
+    for (size_t i = 0; i < columns_.size(); ++i) {
+        const auto& [name, values] = columns_[i];
+        FieldValues& field = result_.list[i];
+        field = {copied(name), int(values.size()), new char*[values.size()], new int*[values.size()],
+                 new int[values.size()]};
+        for (size_t row = 0; row < values.size(); ++row) {
+            field.values[row] = copied(values[row]);
+            field.vlength[row] = int(values[row].size());
+            field.length[row] = &field.vlength[row];
+        }
+    }
+}
+
+// The result owns what its pointers lead to, behind the record that it shows.
+struct OwnedCassandraRows : CassRecords {
+    std::string reply;
+    CassandraRows rows;
+};
+
+void Call::keep_cassandra_rows(const Packet& reply) {
+    columns_.clear();
+    auto owned = std::make_unique<OwnedCassandraRows>();
+    owned->reply.assign(static_cast<const char*>(reply.data()), reply.size());
+    auto rows = read_cassandra_rows(Packet(owned->reply.data(), owned->reply.size()));
+    if (!rows) return;
+    owned->rows = std::move(*rows);
+    static_cast<CassRecords&>(*owned) = owned->rows.records;
+    result_.cRec = owned.release();
+}
+
+}  // namespace
+
+int ask_and_wait(int number, SyncQueryResult* result, const Request& request, int modes) {
+    const HandleOwner handle = find_handle(number, modes, request.least_version);
+    if (!handle || !result) return -1;
+    *result = {};
+    Call call(request.message, *result);
+    {
+        const CallWaits waits(*handle, call);
+        if (send(*handle, request, 1) == -1) return -1;
+        while (!call.outcome && handle->is_open && handle->link && handle->link->wait()) {
+        }
+    }
+    call.keep_columns();
+    if (call.outcome) return call.outcome;
+    result->msgID = MSG_DISCONNECTED;
+    return -1;
+}
+
+// ---- results --------------------------------------------------------------------------------------------
+
+int DSyncGetRowsNumber(const SyncQueryResult* result) {
+    int rows = 0;
+    for (int i = 0; result && i < result->numOfFields; ++i) rows = std::max(rows, result->list[i].rows);
+    return rows;
+}
+
+namespace {
+
+template <class Add>
+TKVList* row_of(const SyncQueryResult* result, int row, Add add) {
+    if (!result) return nullptr;
+    TKVList* list = TKVListCreate();
+    for (int i = 0; i < result->numOfFields; ++i) {
+        const FieldValues& field = result->list[i];
+        if (row >= 0 && row < field.rows) add(list, field.name, field.values[row], field.vlength[row]);
+    }
+    return list;
+}
+
+}  // namespace
+
+TKVList* DSyncGetRow(const SyncQueryResult* result, int row) {
+    return row_of(result, row, [](TKVList* list, const char* name, const char* value, int length) {
+        TKVListAddBinary(list, name, value, length + 1);  // with the closing zero
+    });
+}
+
+TKVList* DSyncGetBlobRow(const SyncQueryResult* result, int row) {
+    return row_of(result, row, [](TKVList* list, const char* name, const char* value, int length) {
+        length ? TKVListAddBinary(list, name, value, length) : TKVListAddString(list, name, "");
+    });
+}
+
+void DSyncRelease(SyncQueryResult* result) {
+    if (!result) return;
+    for (int i = 0; i < result->numOfFields; ++i) {
+        FieldValues& field = result->list[i];
+        for (int row = 0; row < field.rows; ++row) delete[] field.values[row];
+        delete[] field.name;
+        delete[] field.values;
+        delete[] field.length;
+        delete[] field.vlength;
+    }
+    delete[] result->list;
+    free(result->errMsg);
+    delete static_cast<OwnedCassandraRows*>(result->cRec);
+    result->list = nullptr;
+    result->numOfFields = 0;
+    result->errMsg = nullptr;
+    result->cRec = nullptr;
+}

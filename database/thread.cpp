@@ -1,0 +1,117 @@
+#include "database/thread.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "peers/agent_client.h"
+
+namespace {
+
+// Tells the host's agent that the calling thread lives, as long as it polls.
+class SignOfLife {
+public:
+    SignOfLife(Loop& loop, const char* name, const char* thread_class) {
+        const _ThreadRegistrationParams_T params{name ? name : "TarnwickThread",
+                                                 thread_class ? std::strtoul(thread_class, nullptr, 10) : 1, 0};
+        if (SVKLayer_ThreadMonitoring_Register(&params) == 0)
+            timer_ = loop.every(1000, [] { SVKLayer_ThreadMonitoring_Alive(); });
+    }
+    ~SignOfLife() {
+        if (timer_.is_running()) SVKLayer_ThreadMonitoring_UnRegister();
+    }
+
+private:
+    Timer timer_;
+};
+
+struct ServingThread {
+    std::unique_ptr<Loop> own_loop = Loop::current() ? nullptr : std::make_unique<Loop>();
+    DatabaseServer server;
+    std::unique_ptr<SignOfLife> sign_of_life;
+
+    explicit ServingThread(TLogServerHandle log) : server(*Loop::current(), log) {}
+};
+std::unique_ptr<ServingThread> serving;
+
+class SessionLink : public ServerLink {
+public:
+    explicit SessionLink(std::shared_ptr<Session> session) : session_(std::move(session)) {}
+    ~SessionLink() override { session_->close(); }
+
+    int number() const override { return session_->id(); }
+    bool send(const void* data, size_t size) override { return session_->ask(data, size); }
+    bool wait() override {
+        Loop::current()->poll(1000);
+        return true;  // a lost session says so in a reply
+    }
+    void lose() {
+        const auto session = session_;  // an event may close the handle
+        session->lose();
+        session->tell_now();
+    }
+
+private:
+    const std::shared_ptr<Session> session_;
+};
+
+void load(const TKVList* options) {
+    for (const auto& [key, value] : serving->server.options.load(options))
+        serving->server.log(6082, "TarnwickThread", key.c_str(), value.c_str());
+}
+
+}  // namespace
+
+DatabaseServer* own_server() {
+    return serving ? &serving->server : nullptr;
+}
+
+void link_to_session(const HandleOwner& handle, int workers) {
+    const std::weak_ptr<Handle> owner = handle;
+    handle->link = std::make_unique<SessionLink>(
+        std::make_shared<Session>(serving->server, handle->access, workers, [owner](const Packet& reply) {
+            if (const HandleOwner still = owner.lock()) receive(still, reply);
+        }));
+}
+
+int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
+    if (serving) return fail(database_error::DBLInvalidParam, "The thread that serves database workers is there");
+    serving = std::make_unique<ServingThread>(log);
+    load(options);
+    const TKVList* section = TKVListGetListValueU(options, "TarnwickThread");
+    const char* is_watched = TKVListGetStringValueU(section, "hangup_enabled");
+    if (is_watched && !std::strcmp(is_watched, "true"))
+        serving->sign_of_life =
+            std::make_unique<SignOfLife>(serving->server.loop, TKVListGetStringValueU(section, "hangup_id"),
+                                         TKVListGetStringValueU(section, "hangup_thread_class"));
+    return 1;
+}
+
+void DStopTarnwickThread(int abandon) {
+    if (!serving) return;
+    for (const HandleOwner& handle : open_handles()) {
+        auto* link = dynamic_cast<SessionLink*>(handle->link.get());
+        if (!link) continue;
+        if (!abandon) link->lose();
+        handle->link.reset();  // what it is asked now fails, until it is closed
+    }
+    end_delay(abandon != 0);
+    serving.reset();
+}
+
+int DUpdateThreadOptions(const TKVList* options) {
+    if (!serving) return -1;
+    load(options);
+    return 1;
+}
+
+int DSetThreadOption(const char* section, const char* key, const char* value) {
+    if (!serving || !key || !value) return -1;
+    const std::string path = section ? std::string(section) + '/' + key : key;
+    return serving->server.options.set(path, value) == ServerOptions::Set::Done ? 1 : -1;
+}
+
+int DPollTarnwickThread(int /*reserved*/) {
+    if (!serving) return -1;
+    serving->server.loop.poll(0);
+    return 0;
+}
