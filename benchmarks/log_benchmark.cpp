@@ -4,19 +4,7 @@
 #include <filesystem>
 
 #include "logging/log_server.h"
-#include "peers/startup.h"
-
-int g_run_app(int, char**, _TGStartupInfo*) {
-    return 0;
-}
-void g_print_version() {}
-void g_shutdown_app() {}
-extern "C" int logprintfL(const char*, ...) {
-    return 0;
-}
-extern "C" int logMessageL(int, ...) {
-    return 0;
-}
+#include "peers/silent_program.h"
 
 namespace {
 

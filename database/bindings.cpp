@@ -196,8 +196,9 @@ int DExecuteBindingEx(int number, int binding, DBindingData* data, int transacti
             is_packed = is_packed && append_record(*data, XKVListListValue(record));
     }
     if (!is_packed) return fail(*handle, DBLLowMemory, "Can not pack data\n");
-    const Attribute rows = is_text ? Attribute(SATR_DATA, text.get())
-                                   : Attribute(SATR_DATA, Attribute::Bytes, data->buf, int(data->ptr - data->buf));
+    const Attribute rows =
+        is_text ? Attribute(SATR_DATA, text.get())
+                : Attribute(SATR_DATA, Attribute::Bytes, data->buf, int(data->ptr - data->buf));
     return ask(number, {MSG_EXECUTEBIND,
                         {{IATR_BINDID, binding},
                          {IATR_BLOCK, 1},
@@ -333,8 +334,8 @@ int DSyncWriteLargeData(int handle, SyncQueryResult* result, int, const char* ta
     return ask_and_wait(handle, result,
                         write_object(handle, synchronous, {table, column, where, data, length, type}));
 }
-int DSyncWriteBlobData(int handle, SyncQueryResult* result, int timeout, const char* table, const char* column,
-                       const char* where, const void* data, int length) {
+int DSyncWriteBlobData(int handle, SyncQueryResult* result, int timeout, const char* table,
+                       const char* column, const char* where, const void* data, int length) {
     return DSyncWriteLargeData(handle, result, timeout, table, column, where, data, length, binary_object);
 }
 int DSyncWriteTextData(int handle, SyncQueryResult* result, int, const char* table, const char* column,

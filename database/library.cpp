@@ -94,13 +94,14 @@ const char* dblib_get_version_info() {
 // ---- handles --------------------------------------------------------------------------------------------
 
 HandleOwner find_handle(int number, int modes, int least_version) {
-    const HandleOwner handle = number >= 0 && size_t(number) < handles.size() ? handles[size_t(number)] : nullptr;
+    const HandleOwner handle =
+        number >= 0 && size_t(number) < handles.size() ? handles[size_t(number)] : nullptr;
     if (!handle) {
         fail(database_error::DBLInvalidHandle, "Invalid connection id '%d'", number);
     } else if (!(handle->mode & modes)) {
         fail(*handle, database_error::DBLInvalidConnectionType,
-             "Invalid connection type - '%x' for connection %d, expected -'%x'\n", unsigned(handle->mode), number,
-             unsigned(modes));
+             "Invalid connection type - '%x' for connection %d, expected -'%x'\n", unsigned(handle->mode),
+             number, unsigned(modes));
     } else if (handle->version() < least_version) {
         fail(*handle, database_error::DBLIncompatibleVersion,
              "Incompatible server(%.8x) or client(%.8x) protocol versions, expected %.8x or above\n",
@@ -233,8 +234,8 @@ void take_application(Handle& handle, const CfgApplication& application) {
 // Opens the database with the access point's values; -1 when that has failed already.
 int configure(const Handle& handle, int workers) {
     const DatabaseAccess& to = handle.access;
-    const Request open = open_database(to.user.c_str(), to.password.c_str(), to.name.c_str(), to.server.c_str(),
-                                       to.options.get());
+    const Request open = open_database(to.user.c_str(), to.password.c_str(), to.name.c_str(),
+                                       to.server.c_str(), to.options.get());
     const bool is_local = handle.mode == DB_SYNC_THREAD || handle.mode == DB_ASYNC_THREAD;
     if (handle.mode & asynchronous) {
         if (!is_local && DStartClient(handle.number, to.type, workers) == -1) return -1;
@@ -244,8 +245,7 @@ int configure(const Handle& handle, int workers) {
     int outcome = is_local ? 1 : DSyncStartClient(handle.number, &result, 0, to.type, workers);
     DSyncRelease(&result);
     if (outcome == 1) outcome = ask_and_wait(handle.number, &result, open);
-    if (outcome != 1 && result.errMsg)
-        fail(result.status, "Can't open the database: %s", result.errMsg);
+    if (outcome != 1 && result.errMsg) fail(result.status, "Can't open the database: %s", result.errMsg);
     DSyncRelease(&result);
     return outcome == 1 ? 1 : -1;
 }
@@ -253,7 +253,8 @@ int configure(const Handle& handle, int workers) {
 }  // namespace
 
 int DOpenServerX(const DOPENSERVERPARAM* how) {
-    if (const char* objection = objection_to(how)) return fail(database_error::DBLInvalidParam, "%s", objection);
+    if (const char* objection = objection_to(how))
+        return fail(database_error::DBLInvalidParam, "%s", objection);
     const HandleOwner handle = new_handle();
     if (!handle) return -1;
     const bool is_local = own_server();

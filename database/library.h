@@ -15,9 +15,9 @@
 class ServerLink {
 public:
     virtual ~ServerLink() = default;
-    virtual int number() const = 0;                           // what DGetSocket tells
-    virtual bool send(const void* data, size_t size) = 0;     // false: nobody takes it
-    virtual bool wait() = 0;                                  // lets replies come in; false: the link is gone
+    virtual int number() const = 0;                        // what DGetSocket tells
+    virtual bool send(const void* data, size_t size) = 0;  // false: nobody takes it
+    virtual bool wait() = 0;                               // lets replies come in; false: the link is gone
 };
 
 struct Handle;
@@ -46,8 +46,8 @@ private:
 
 struct Handle : std::enable_shared_from_this<Handle> {
     int number = -1;
-    int mode = 0;   // a DatabaseMode
-    int flags = 0;  // DatabaseOpenFlags
+    int mode = 0;     // a DatabaseMode
+    int flags = 0;    // DatabaseOpenFlags
     int workers = 0;  // asked for
     DDispatchFunction callback = nullptr;
     void* app_data = nullptr;
@@ -114,7 +114,7 @@ struct Request {
 };
 
 int new_request_id();
-int ask(int handle, const Request& request);              // gives the request's id
+int ask(int handle, const Request& request);             // gives the request's id
 int ask_as(int handle, int id, const Request& request);  // under the caller's
 int ask_and_wait(int handle, SyncQueryResult* result, const Request& request, int modes = synchronous);
 int send(Handle& handle, const Request& request, int id = -1);  // -1: without one

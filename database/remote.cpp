@@ -94,9 +94,7 @@ int outcome(const Packet& reply, int request) {
     if (reply.request() > request) return -94;
     if (reply.request() != request || !is_last_reply(MSG_EXECSQL, reply)) return 0;
     const int id = reply.id();
-    return id == MSG_ERROR                                                          ? -1
-           : id == MSG_DISCONNECTED || id == MSG_CONNLOST || id == MSG_LOSTDB ? -96
-                                                                                    : 1;
+    return id == MSG_ERROR ? -1 : id == MSG_DISCONNECTED || id == MSG_CONNLOST || id == MSG_LOSTDB ? -96 : 1;
 }
 
 }  // namespace
@@ -112,7 +110,8 @@ bool link_to_server(const HandleOwner& handle, const DOPENSERVERPARAM& how,
         if (is_synchronous && how.mode == DB_REMOTE_THEN_ASYNC) handle->mode = DB_ASYNC;
         return true;
     }
-    fail(database_error::DBLConnectError, "%s Can't connect to Tarnwick\n", is_synchronous ? "(fd >= 0)" : "fd>=0");
+    fail(database_error::DBLConnectError, "%s Can't connect to Tarnwick\n",
+         is_synchronous ? "(fd >= 0)" : "fd>=0");
     return false;
 }
 
@@ -134,7 +133,8 @@ int DWaitRequest(int number, int request, int seconds) {
     int result = 0;
     while (TarnwickLink* link = result ? nullptr : link_of(handle)) {
         if (!link->has_replies()) {
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            const auto left =
+                std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
             if (left.count() <= 0) return -95;
             link->keeps_replies = true;
             if (link->wait(int(left.count()))) link->keeps_replies = false;

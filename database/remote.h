@@ -5,7 +5,7 @@
 
 #include "database/library.h"
 
-// False, and an error, when it can't be reached. In the asynchronous mode it is reached later, and `configure`
-// is called then.
+// False, and an error, when it can't be reached. In the asynchronous mode it is reached later, and
+// `configure` is called then.
 bool link_to_server(const HandleOwner& handle, const DOPENSERVERPARAM& how,
                     std::function<int(Handle&)> configure);

@@ -120,7 +120,8 @@ void dispatch(const HandleOwner& handle, const Packet& reply) {
         case MSG_RETRIEVED_CASS:
             rows = read_cassandra_rows(reply);
             if (!rows) {
-                fail(*handle, database_error::DBLUnpackMessageError, "dlib: can't unpack the cassandra message");
+                fail(*handle, database_error::DBLUnpackMessageError,
+                     "dlib: can't unpack the cassandra message");
                 return;
             }
             event.cRecord = &rows->records;

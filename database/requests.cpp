@@ -154,7 +154,8 @@ int DGetLocale(int handle, const char* reserved) {
     return ask(handle, get_locale(reserved));
 }
 int DStartClient(int handle, int database_type, int workers) {
-    return count_workers(handle, asynchronous, workers) ? ask(handle, start_client(database_type, workers)) : -1;
+    return count_workers(handle, asynchronous, workers) ? ask(handle, start_client(database_type, workers))
+                                                        : -1;
 }
 int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
                     const char* server, const TKVList* access_point) {

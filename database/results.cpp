@@ -94,7 +94,8 @@ std::optional<Batch> read_batch(const Handle& handle, const Packet& reply) {
 KVListOwner read_record(const Handle& handle, const Packet& reply) {
     const bool is_extended = handle.version() >= VERSION_BINARY_DATA && reply.has(XATR_RECORD);
     KVListOwner record = is_extended ? plain_list(reply.bytes(XATR_RECORD)) : reply.list(SATR_RECORD);
-    const bool is_result = reply.id() == MSG_VERSION || reply.id() == MSG_CREATEDBIND || reply.id() == MSG_LOCALE;
+    const bool is_result =
+        reply.id() == MSG_VERSION || reply.id() == MSG_CREATEDBIND || reply.id() == MSG_LOCALE;
     for (TKVPair* pair = record && !is_result ? record->list : nullptr; pair; pair = pair->kv_next)
         convert_case(handle, pair->key);
     return record;
@@ -116,6 +117,7 @@ std::optional<CassandraRows> read_cassandra_rows(const Packet& reply) {
 }
 
 int DBIsNull(const DBRecords* batch, int row, int column) {
-    if (!batch || !batch->ind || row < 0 || row >= batch->nRows || column < 0 || column >= batch->nCols) return -1;
+    if (!batch || !batch->ind || row < 0 || row >= batch->nRows || column < 0 || column >= batch->nCols)
+        return -1;
     return batch->ind[size_t(row) * size_t(batch->nCols) + size_t(column)] & 1;
 }

@@ -16,7 +16,9 @@ struct Batch {
     std::vector<const char*> values;
     std::vector<unsigned char> indicators;
 
-    const char* value(int row, int column) const { return values[size_t(row) * size_t(columns) + size_t(column)]; }
+    const char* value(int row, int column) const {
+        return values[size_t(row) * size_t(columns) + size_t(column)];
+    }
 };
 // Nothing unless the reply holds exactly as many texts as it announces.
 std::optional<Batch> read_batch(const Handle& handle, const Packet& reply);

@@ -11,8 +11,8 @@ namespace {
 class SignOfLife {
 public:
     SignOfLife(Loop& loop, const char* name, const char* thread_class) {
-        const _ThreadRegistrationParams_T params{name ? name : "TarnwickThread",
-                                                 thread_class ? std::strtoul(thread_class, nullptr, 10) : 1, 0};
+        const _ThreadRegistrationParams_T params{
+            name ? name : "TarnwickThread", thread_class ? std::strtoul(thread_class, nullptr, 10) : 1, 0};
         if (SVKLayer_ThreadMonitoring_Register(&params) == 0)
             timer_ = loop.every(1000, [] { SVKLayer_ThreadMonitoring_Alive(); });
     }
@@ -74,7 +74,8 @@ void link_to_session(const HandleOwner& handle, int workers) {
 }
 
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
-    if (serving) return fail(database_error::DBLInvalidParam, "The thread that serves database workers is there");
+    if (serving)
+        return fail(database_error::DBLInvalidParam, "The thread that serves database workers is there");
     serving = std::make_unique<ServingThread>(log);
     load(options);
     const TKVList* section = TKVListGetListValueU(options, "TarnwickThread");

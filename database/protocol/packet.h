@@ -8,7 +8,8 @@
 
 class Packet {
 public:
-    Packet(const void* data, size_t size) : message_(data, size, GCIMessage::quiet), data_(data), size_(size) {}
+    Packet(const void* data, size_t size)
+        : message_(data, size, GCIMessage::quiet), data_(data), size_(size) {}
 
     bool is_readable() const { return !message_.is_error(); }
     int id() const { return message_.get_id(); }
@@ -36,6 +37,6 @@ private:
 };
 
 // Whether this reply is the last one to a request with this message id. Each request has exactly one: a
-// procedure ends with MSG_PROCCOMPLETED or MSG_ERROR, whatever ends of rows came before, and DBM_ERROR tells of
-// one row only.
+// procedure ends with MSG_PROCCOMPLETED or MSG_ERROR, whatever ends of rows came before, and DBM_ERROR tells
+// of one row only.
 bool is_last_reply(int request, const Packet& reply);

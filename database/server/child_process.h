@@ -24,7 +24,8 @@ public:
         ~Listener() = default;
     };
 
-    // Names without "/" are looked for in PATH. Null, and the system's error number, when it can't be started.
+    // Names without "/" are looked for in PATH. Null, and the system's error number, when it can't be
+    // started.
     static std::unique_ptr<ChildProcess> start(const std::vector<std::string>& words, Listener& listener,
                                                int& error);
     ~ChildProcess();  // leaves it running

@@ -17,7 +17,15 @@ namespace {
 #define WORKER(vendor) "./dravel_" vendor "_64"
 #endif
 
-enum Kind { text, file, number, on_off, yes_no, one_zero, true_false };  // the last four are told in this form
+enum Kind {
+    text,
+    file,
+    number,
+    on_off,
+    yes_no,
+    one_zero,
+    true_false
+};  // the last four are told in this form
 
 struct Option {
     const char* path;
@@ -29,9 +37,9 @@ struct Option {
 constexpr Option options[] = {
     // The address on which workers are served, and to which they are told to connect.
     {"tarnwick/host", file, "localhost"},
-    {"tarnwick/dbprocesses_per_client", number, "1", 1},  // when an open asks for none
+    {"tarnwick/dbprocesses_per_client", number, "1", 1},    // when an open asks for none
     {"tarnwick/db-request-timeout", number, "0", INT_MIN},  // seconds; 0 and below: none
-    {"tarnwick/client_stop_timeout", number, "30"},  // seconds to register, and to end
+    {"tarnwick/client_stop_timeout", number, "30"},         // seconds to register, and to end
     // The program for each kind of database; the first for all others.
     {"tarnwick/dbprocess_name", file, WORKER("msql")},
     {"tarnwick/oracle_name", file, WORKER("oracle")},
@@ -63,10 +71,14 @@ struct Vendor {
     const char* name;
 };
 constexpr Vendor vendors[] = {
-    {DATABASE_SYBASE, "sybase_name", "Sybase"},         {DATABASE_ORACLE, "oracle_name", "Oracle"},
-    {DATABASE_DB2, "db2_name", "DB2"},                  {DATABASE_INFORMIX, "informix_name", "Informix"},
-    {DATABASE_MSSQL, "msql_name", "MS SQL"},            {DATABASE_POSTGRESQL, "postgre_name", "PostgreSQL"},
-    {DATABASE_CASSANDRA, "dbprocess_name", "Cassandra"}, {DATABASE_SQLITE, "sqlite_name", "SQLite"},
+    {DATABASE_SYBASE, "sybase_name", "Sybase"},
+    {DATABASE_ORACLE, "oracle_name", "Oracle"},
+    {DATABASE_DB2, "db2_name", "DB2"},
+    {DATABASE_INFORMIX, "informix_name", "Informix"},
+    {DATABASE_MSSQL, "msql_name", "MS SQL"},
+    {DATABASE_POSTGRESQL, "postgre_name", "PostgreSQL"},
+    {DATABASE_CASSANDRA, "dbprocess_name", "Cassandra"},
+    {DATABASE_SQLITE, "sqlite_name", "SQLite"},
 };
 const Vendor* vendor_of(int type) {
     const auto* found = std::find_if(std::begin(vendors), std::end(vendors),
@@ -102,9 +114,10 @@ const char* accepted(const Option& option, const char* value) {
 
 size_t position_of(std::string_view path) {
     const std::string wanted(path);
-    return size_t(std::find_if(std::begin(options), std::end(options),
-                               [&](const Option& option) { return !safe_stricmp(option.path, wanted.c_str()); }) -
-                  std::begin(options));
+    return size_t(
+        std::find_if(std::begin(options), std::end(options),
+                     [&](const Option& option) { return !safe_stricmp(option.path, wanted.c_str()); }) -
+        std::begin(options));
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ class ServerOptions {
 public:
     ServerOptions();
 
-    // From an application's options. Gives the keys and values that are refused; these options stay as they were.
+    // From an application's options. Gives the keys and values that are refused; these options stay as they
+    // were.
     std::vector<std::pair<std::string, std::string>> load(const TKVList* application);
     enum class Set { Done, Refused, Unknown };
     Set set(std::string_view path, const char* value);

@@ -84,8 +84,8 @@ void Session::abandon(const Packet& request) {
                                     [&](const Waiting& waiting) { return waiting.request == unwanted; });
     if (found == waiting_.end())
         return answer_error(request.request(), database_error::notFound,
-                            "Request can't be abandoned. Reason: request with ID " + std::to_string(unwanted) +
-                                " wasn't found in the queue.");
+                            "Request can't be abandoned. Reason: request with ID " +
+                                std::to_string(unwanted) + " wasn't found in the queue.");
     waiting_.erase(found);
     GCMessage done(MSG_DONE, nullptr, 0);
     done.add_int_attrib(IATR_SERVER, id_);

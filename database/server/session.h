@@ -38,9 +38,9 @@ public:
     int workers() const { return workers_wanted_; }
 
     bool ask(const void* request, size_t size);  // false: the session is over
-    void close();     // sends what was asked, and tells nothing more
-    void lose();      // answers every open request, then tells of the end
-    void tell_now();  // what would wait for the next poll
+    void close();                                // sends what was asked, and tells nothing more
+    void lose();                                 // answers every open request, then tells of the end
+    void tell_now();                             // what would wait for the next poll
 
     // For its workers.
     const DatabaseAccess& access() const { return access_; }

@@ -19,7 +19,7 @@ public:
     Worker(DatabaseServer& server, Session& session, int copy);
     ~Worker();
 
-    void start(int port);  // a failure is told to the session
+    void start(int port);                   // a failure is told to the session
     int number() const { return number_; }  // as its command line tells it
     int copy() const { return copy_; }      // among those of its session, from 0
     const std::string& name() const { return name_; }

@@ -1,0 +1,85 @@
+#include "database/testing.h"
+#include "peers/silent_program.h"
+
+using testing::ElementsAre;
+
+TEST_F(DatabaseTest, OpensADatabaseAndWorksRequestsInOrder) {
+    const int handle = open();
+    ASSERT_EQ(handle, 0);
+    EXPECT_THAT(command_line(0), ElementsAre("1.1", "(null)", testing::_, "localhost", "0", "on", "off", "0",
+                                             "no", "3600", "0", "0", ""));
+    const int early = DExecSQL(handle, "insert 1");
+    ScriptedWorker worker = this->worker();
+    worker.enter(0);
+
+    const Received open = worker.take();
+    EXPECT_EQ(open.id(), MSG_OPENDB);
+    EXPECT_EQ(open.request(), 1);
+    EXPECT_EQ(open.text(SATR_USERNAME) + open.text(SATR_PASSWORD) + open.text(SATR_DATABASE) +
+                  open.text(SATR_TARNWICK),
+              "mesecretlogserver");
+    worker.send(Reply(MSG_DBOPENED, 1));
+    EXPECT_EQ(next_event(), (Event{MSG_DBOPENED, 1, 1, ""}));
+    EXPECT_EQ(DGetProtocolVersion(handle), database_protocol_version);
+
+    const int late = DBeginTransaction(handle);
+    const Received first = worker.take();
+    EXPECT_EQ(first.id(), MSG_EXECSQL);
+    EXPECT_EQ(first.request(), early);
+    EXPECT_EQ(first.text(SATR_SQLCMD), "insert 1");
+    EXPECT_EQ(worker.take().request(), late);
+    worker.send(Reply(MSG_ERROR, early, 5).with(SATR_ERRORMSG, "no table"));
+    worker.send(Reply(MSG_DONE, late));
+    EXPECT_EQ(next_event(), (Event{MSG_ERROR, 5, early, "(\"dbmerror\"=\"no table\")"}));
+    EXPECT_EQ(next_event(), (Event{MSG_DONE, 1, late, ""}));
+
+    // What was asked before the close still reaches the worker.
+    const int last = DCommitTransaction(handle);
+    EXPECT_EQ(DCloseServer(handle), 1);
+    EXPECT_EQ(worker.take().request(), last);
+    EXPECT_EQ(worker.take().id(), MSG_DISCONNECTED);
+}
+
+TEST_F(DatabaseTest, AnswersEveryRequestWhenItsWorkerOrDatabaseIsLost) {
+    const Reply lost(MSG_LOSTDB, 0, database_error::vendorLib);
+    for (const bool is_told : {false, true}) {
+        SCOPED_TRACE(is_told);
+        const int handle = open(DB_CONFIGURE | DB_KEEP_HANDLE);
+        ScriptedWorker worker = open_worker(is_told);
+        EXPECT_EQ(next_event().id, MSG_DBOPENED);
+        const int done = DExecSQL(handle, "1"), working = DExecSQL(handle, "2"),
+                  queued = DExecSQL(handle, "3");
+        worker.take();
+        worker.send(Reply(MSG_RETRIEVED, done, DBM_ERROR));  // is not its end
+        worker.send(Reply(MSG_RETRIEVED, done, DBM_NOMORE));
+        worker.take();
+        worker.send(Reply(MSG_RETRIEVED, working));
+        is_told ? worker.send(lost) : worker.leave();
+        EXPECT_EQ(next_event(), (Event{MSG_RETRIEVED, DBM_ERROR, done, ""}));
+        EXPECT_EQ(next_event(), (Event{MSG_RETRIEVED, DBM_NOMORE, done, ""}));
+        EXPECT_EQ(next_event(), (Event{MSG_RETRIEVED, 1, working, ""}));
+        const int refused = database_error::notConnected;
+        EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, refused, working, ""}));
+        EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, refused, queued, ""}));
+        EXPECT_EQ(next_event(), (Event{MSG_DISCONNECTED, refused, -1, ""}));
+        EXPECT_EQ(DExecSQL(handle, "4"), -1);
+        EXPECT_EQ(DCloseServer(handle), 1);
+    }
+}
+
+TEST_F(DatabaseTest, SaysAtOnceWhyAWorkerCantBeStarted) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"/nowhere/worker", "No such file or directory"},
+        {"/bin/false", "it ended with status 1"},
+    };
+    for (const auto& [program, reason] : cases) {
+        set_option("postgre_name", program);
+        const int handle = open();
+        EXPECT_THAT(events, ElementsAre());
+        EXPECT_EQ(next_event(), (Event{MSG_ERROR, database_error::cantOpen, 1,
+                                       "(\"dbmerror\"=\"Can't start the database worker " + program + ": " +
+                                           reason + "\")"}));
+        EXPECT_EQ(next_event(), (Event{MSG_DISCONNECTED, database_error::notConnected, -1, ""}));
+        EXPECT_EQ(DCloseServer(handle), 1);
+    }
+}

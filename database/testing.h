@@ -1,0 +1,216 @@
+// For tests: an application, and worker programs that the test plays itself, knowing only the wire. The
+// program that the server starts only notes its command line.
+#pragma once
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "connection/loop.h"
+#include "connection/testing/application.h"
+#include "database/database.h"
+#include "database/protocol/packet.h"
+#include "foundation/text/heap_strings.h"
+#include "foundation/text/print_hook.h"
+
+// A message that came over the wire.
+struct Received {
+    std::string bytes;
+    Packet packet() const { return {bytes.data(), bytes.size()}; }
+    int id() const { return packet().id(); }
+    int request() const { return packet().request(); }
+    std::string text(unsigned attribute) const { return std::string(packet().text(attribute)); }
+};
+
+struct Reply : GCMessage {
+    explicit Reply(int message, int request = -1, int status = 1) : GCMessage(unsigned(message), nullptr, 0) {
+        if (request != -1) add_int_attrib(IATR_REQUESTID, request);
+        if (status != 1) add_int_attrib(IATR_ERRORCODE, status);
+    }
+    Reply& with(unsigned attribute, int value) { return add_int_attrib(attribute, value), *this; }
+    Reply& with(unsigned attribute, const char* text) { return add_string_attrib(attribute, text), *this; }
+    Reply& with(unsigned attribute, const std::string& bytes) {
+        return add_binary_attrib(attribute, bytes.data(), int(bytes.size())), *this;
+    }
+};
+
+// Lets the loop work until this is so.
+template <class Condition>
+bool becomes_true(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        Loop::current()->poll(5);
+    }
+    return true;
+}
+
+class ScriptedWorker {
+public:
+    explicit ScriptedWorker(int port) : peer_(Peer::connected(port)) {}
+
+    void send(const GCMessage& message) { send({message.get_buffer(), message.get_size()}); }
+    void send(const std::string& message) {
+        const uint32_t length = htonl(uint32_t(message.size()));
+        peer_->write(std::string(reinterpret_cast<const char*>(&length), sizeof length) + message);
+    }
+    void enter(int number, int version = database_protocol_version) {
+        send(Reply(MSG_REGISTER)
+                 .with(SATR_PROTOCOL, database_protocol_name)
+                 .with(IATR_PROTOCOL_VERSION, version)
+                 .with(IATR_NCLIENT, number));
+        send(Reply(MSG_STARTDB));
+    }
+    // Takes the next request as a worker does.
+    Received take() {
+        Received request = next();
+        send(Reply(MSG_SETLIMIT));
+        return request;
+    }
+    Received next() {
+        Received message;
+        EXPECT_TRUE(becomes_true([&] { return read_message(message.bytes); })) << "nothing came";
+        return message;
+    }
+    bool has_nothing() {
+        std::string message;
+        return !read_message(message);
+    }
+    bool was_left() {
+        return becomes_true([&] { return peer_->at_end(); });
+    }
+    void leave() { peer_->leave(); }
+
+private:
+    bool read_message(std::string& message) {
+        input_ += peer_->read_text();
+        uint32_t length = 0;
+        if (input_.size() < sizeof length) return false;
+        memcpy(&length, input_.data(), sizeof length);
+        length = ntohl(length);
+        if (input_.size() < sizeof length + length) return false;
+        message = input_.substr(sizeof length, length);
+        input_.erase(0, sizeof length + length);
+        return true;
+    }
+
+    std::unique_ptr<Peer> peer_;
+    std::string input_;
+};
+
+// An event, as the callback saw it.
+struct Event {
+    int id;
+    int status;
+    int request;
+    std::string record;  // in its text form
+};
+inline bool operator==(const Event& a, const Event& b) {
+    return a.id == b.id && a.status == b.status && a.request == b.request && a.record == b.record;
+}
+inline std::ostream& operator<<(std::ostream& out, const Event& event) {
+    return out << DGetMessageName(event.id) << " status " << event.status << " of " << event.request << ' '
+               << event.record;
+}
+
+class DatabaseTest : public testing::Test {
+protected:
+    DatabaseTest() {
+        char name[] = "/tmp/workers-XXXXXX";
+        folder_ = mkdtemp(name);
+        std::ofstream(program()) << "#!/bin/sh\nfor word; do echo \"$word\"; done > " << folder_
+                                 << "/new$$\nmv " << folder_ << "/new$$ " << folder_
+                                 << "/${12}\nexec sleep 100\n";
+        chmod(program().c_str(), 0700);
+        comlib_set_print_func(nullptr, nullptr);
+        DSetVerbose(0);
+        while (DPopErrorMessage(nullptr, nullptr, nullptr)) {
+        }
+        EXPECT_EQ(DInitTarnwickThread(nullptr, nullptr), 1);
+        set_option("postgre_name", program());
+        application_->name = StringCreate("Quorvane");
+        access_point_->userProperties = TKVListFromString(
+            "(\"default\"=(\"dbengine\"=\"postgre\",\"tarnwick\"=\"server\",\"dbname\"=\"log\","
+            "\"username\"=\"me\",\"password\"=\"secret\"))");
+    }
+    ~DatabaseTest() override {
+        DStopTarnwickThread(1);
+        for (int handle = 0; handle < 1024; ++handle)
+            if (DGetSocket(handle) != -1) DCloseServer(handle);
+        std::filesystem::remove_all(folder_);
+        ConfFreeObject(CFGApplication, application_, 0);
+        ConfFreeObject(CFGApplication, access_point_, 0);
+    }
+
+    std::string program() const { return folder_ + "/program"; }
+    static void set_option(const char* name, const std::string& value) {
+        EXPECT_EQ(DSetThreadOption("tarnwick", name, value.c_str()), 1);
+    }
+
+    DOPENSERVERPARAM parameters(int mode = DB_ASYNC, int flags = DB_CONFIGURE) {
+        DOPENSERVERPARAM how{};
+        how.size = sizeof how;
+        how.mode = mode;
+        how.flags = flags;
+        how.nclients = 1;
+        how.application = application_;
+        how.db_access_point = access_point_;
+        how.fnDispatch = on_event;
+        how.app_data = this;
+        return how;
+    }
+    int open(int flags = DB_CONFIGURE) {
+        const DOPENSERVERPARAM how = parameters(DB_ASYNC, flags);
+        return DOpenServerX(&how);
+    }
+
+    // What the server told the worker with this number when it started it.
+    std::vector<std::string> command_line(int number) {
+        const std::string file = folder_ + '/' + std::to_string(number);
+        EXPECT_TRUE(becomes_true([&] { return std::filesystem::exists(file); })) << "no worker was started";
+        std::vector<std::string> words;
+        std::ifstream in(file);
+        for (std::string word; std::getline(in, word);) words.push_back(word);
+        return words;
+    }
+    ScriptedWorker worker(int number = 0) { return ScriptedWorker(std::stoi(command_line(number).at(2))); }
+    // A worker whose database is open, and ready.
+    ScriptedWorker open_worker(int number = 0, int version = database_protocol_version) {
+        ScriptedWorker opened = worker(number);
+        opened.enter(number, version);
+        opened.send(Reply(MSG_DBOPENED, opened.take().request()));
+        return opened;
+    }
+
+    Event next_event() {
+        EXPECT_TRUE(becomes_true([&] { return !events.empty(); })) << "no event";
+        if (events.empty()) return {};
+        const Event next = events.front();
+        events.erase(events.begin());
+        return next;
+    }
+    static long on_event(DEvent* event) {
+        auto& test = *static_cast<DatabaseTest*>(event->app_data);
+        std::string record;
+        if (event->pRecord) {
+            char* text = TKVListToString(event->pRecord);
+            record = text;
+            free(text);
+        }
+        test.events.push_back({event->nMsgID, event->nStatus, event->nRequestID, record});
+        if (test.react) test.react(*event);
+        return 0;
+    }
+
+    Loop loop;
+    std::vector<Event> events;
+    std::function<void(const DEvent&)> react;
+
+private:
+    std::string folder_;
+    CfgApplication* application_ = static_cast<CfgApplication*>(ConfAllocObjectEx(CFGApplication));
+    CfgApplication* access_point_ = static_cast<CfgApplication*>(ConfAllocObjectEx(CFGApplication));
+};
