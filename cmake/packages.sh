@@ -1,5 +1,5 @@
 # The Debian packages that building and testing need; sourced by ./test and ./demo.
-BUILD_PACKAGES="g++ cmake ninja-build libssl-dev libpq-dev"
+BUILD_PACKAGES="g++ cmake ninja-build libssl-dev libpq-dev libsqlite3-dev"
 DATABASE_PACKAGES="postgresql"  # for standins/log_database/with_postgresql
 TEST_PACKAGES="googletest openssl dnsmasq-base microsocks $DATABASE_PACKAGES"
 I386_PACKAGES="g++-multilib qemu-user-static"

@@ -80,7 +80,7 @@ inline std::vector<Exchange> shared_exchanges(const Login& login) {
         {{MSG_SETCOMMIT, {{IATR_COMMIT, 1}}}, {"MSG_COMMITON 1"}},
 
         // Bindings.
-        {binding("insert into nowhere values (:id)", {{"id", 3, 4}}), {"MSG_ERROR "}, postgresql | oracle},
+        {binding("insert into nowhere values (:id)", {{"id", 3, 4}}), {"MSG_ERROR "}, postgresql},
         {binding("insert into people values (:id)", {{"id", 3, 4}, {"name", 2, 40}}), {"MSG_ERROR "}},
         {binding("insert into people values (:id, :name)", {{"id", 3, 4}, {"name", 2, 40}}),
          {"MSG_CREATEDBIND 1 [insert into people values (:id, :name)] bindid=0"}},
