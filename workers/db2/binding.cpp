@@ -1,0 +1,117 @@
+#include "workers/db2/binding.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+#include "database/protocol/protocol.h"
+#include "workers/framework/log.h"
+#include "workers/framework/values.h"
+
+using namespace database_error;
+
+bool ODBCBinding::parse() {
+    const auto is_name = [](unsigned char letter) { return isalnum(letter) || letter == '_'; };
+    int placeholder = 0;
+    for (auto at = text_.cbegin(); at != text_.cend();) {
+        if (*at != ':') {
+            prepared_text_ += *at++;
+            continue;
+        }
+        const auto end = std::find_if_not(++at, text_.cend(), is_name);
+        if (++placeholder; end == at) {
+            dberrlog("Binding: stmt='%s' empty placeholder '%d'\n", text_.c_str(), placeholder);
+            return false;
+        }
+        if (placeholder > GetCols()) {
+            dberrlog("Binding: stmt='%s' invalid placeholder, number %d, max %d\n", text_.c_str(),
+                     placeholder, GetCols());
+            return false;
+        }
+        prepared_text_ += '?';
+        at = end;
+    }
+    if (placeholder < GetCols()) {
+        dberrlog("Binding: stmt='%s' has %d placeholders for %d columns\n", text_.c_str(), placeholder,
+                 GetCols());
+        return false;
+    }
+    dblog("odbcstmt: %s\n", prepared_text_.c_str());
+    return true;
+}
+
+bool ODBCBinding::Init(int columns, const char* statement, int) {
+    connection_.clear_status();
+    text_ = statement;
+    columns_.resize(static_cast<size_t>(columns));
+    if (!parse()) return false;
+    statement_ = connection_.new_statement(DBConnection::raw);
+    return statement_ &&
+           connection_.succeeded(SQLPrepare(statement_.get(), prepared_text_.c_str(), SQL_NTS), statement_);
+}
+
+bool ODBCBinding::InitColumn(int number, const char* name, int type, int size) {
+    if (type == 0) return connection_.refuse(typeConversion, "Incorrect column type\n");
+    Column& column = columns_[static_cast<size_t>(number)];
+    column.name = name;
+    column.size = size;
+    column.type = type >= 1 && type <= 11 ? SQL_CHAR
+                  : type == 12            ? SQL_LONGVARCHAR
+                  : type == 13            ? SQL_LONGVARBINARY
+                                          : SQL_UNKNOWN_TYPE;
+    return true;
+}
+
+bool ODBCBinding::bind(uint16_t number, Column& column, int16_t c_type, int16_t type, const char* value) {
+    column.length = value ? SQL_NTS : SQL_NULL_DATA;
+    const size_t size = std::max(value ? strlen(value) : 0, static_cast<size_t>(column.size)) + 1;
+    return connection_.succeeded(
+        SQLBindParameter(statement_.get(), number, SQL_PARAM_INPUT, c_type, type, uint32_t(size), 0,
+                         const_cast<char*>(value ? value : ""), 0, &column.length),
+        statement_);
+}
+
+bool ODBCBinding::SetRows(int rows) {
+    connection_.clear_status();
+    uint16_t number = 0;
+    for (Column& column : columns_) {
+        const bool first_time = column.values.empty();
+        column.values.assign(static_cast<size_t>(rows), nullptr);
+        // To hear whether the vendor takes a column of this type.
+        const int16_t c_type = column.type == SQL_LONGVARBINARY ? SQL_C_BINARY : SQL_C_CHAR;
+        if (++number; first_time && !bind(number, column, c_type, column.type, nullptr)) return false;
+    }
+    return true;
+}
+
+bool ODBCBinding::SetValue(int row, int number, const char* text, bool is_null) {
+    if (number < 0 || number >= GetCols() || !text) return false;
+    Column& column = columns_[static_cast<size_t>(number)];
+    if (row < 0 || static_cast<size_t>(row) >= column.values.size()) return false;
+    if (!is_null && !fits_column(text, column.size)) {
+        return connection_.refuse(overSized, "The value of column '" + column.name + "' has more than " +
+                                                 std::to_string(column.size) + " characters");
+    }
+    column.values[static_cast<size_t>(row)] = is_null ? nullptr : text;
+    return true;
+}
+
+bool ODBCBinding::Execute(int rows) {
+    connection_.clear_status();
+    if (!connection_.succeeded(
+            SQLSetStmtAttr(statement_.get(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<void*>(1), 0),
+            statement_)) {
+        return false;
+    }
+    for (size_t row = 0; row < static_cast<size_t>(rows); ++row) {
+        uint16_t number = 0;
+        for (Column& column : columns_) {
+            if (row >= column.values.size() ||
+                !bind(++number, column, SQL_C_CHAR, SQL_CHAR, column.values[row])) {
+                return false;
+            }
+        }
+        if (!connection_.executed(SQLExecute(statement_.get()), statement_)) return false;
+    }
+    return true;
+}

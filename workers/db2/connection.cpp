@@ -1,0 +1,188 @@
+#include "workers/db2/connection.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "database/protocol/protocol.h"
+#include "workers/db2/binding.h"
+#include "workers/db2/result.h"
+#include "workers/framework/log.h"
+
+using namespace database_error;
+
+// ---- the manager --------------------------------------------------------------------------------
+
+DBManager::DBManager() {
+    CliHandle handle = 0;
+    if (SQLAllocHandle(SQL_HANDLE_ENV, 0, &handle) != SQL_SUCCESS) {
+        fputs("can not alloc env\n", stderr);
+        return;
+    }
+    environment_ = CliObject<SQL_HANDLE_ENV>(handle);
+}
+
+std::unique_ptr<IDBConnection> DBManager::CreateConnection() {
+    return std::make_unique<DBConnection>(environment_.get());
+}
+
+std::vector<DbLocale> DBManager::GetLocale() {
+    return {
+        {"bindign", "0"},  {"multistmt", "0"}, {"mstmtsprtr", ""},   {"datetimefmt", "'%Y-%m-%d-%H.%M.%S'"},
+        {"scripting", ""}, {"sstmtsprtr", ""}, {"btimephfmt", "%s"}, {"btimefmt", "'%Y-%m-%d-%H.%M.%S'"},
+    };
+}
+
+int DBManager::ErrConvert(std::string_view state) {
+    static constexpr struct {
+        std::string_view state;
+        int code;
+    } codes[] = {
+        {"01002", notConnected}, {"08001", notConnected}, {"08003", notConnected}, {"08004", notConnected},
+        {"08007", notConnected}, {"08S01", notConnected}, {"40003", notConnected}, {"40001", deadLock},
+    };
+    const auto* const row = std::ranges::find(codes, state, [](const auto& known) { return known.state; });
+    return row == std::end(codes) ? serverError : row->code;
+}
+
+// ---- what went wrong ----------------------------------------------------------------------------
+
+bool DBConnection::record_error(CliHandle statement) {
+    char state[6] = "", text[1256] = "";
+    int32_t native = 0;
+    int16_t length = 0;
+    SQLError(environment_, connection_.get(), statement, state, &native, text, sizeof text, &length);
+    dblog("odbc_error: %s\n", text);
+    status_.set(DBManager::ErrConvert(state), text);
+    return false;
+}
+
+bool DBConnection::succeeded(int16_t answer, const CliStatement& statement) {
+    return answer == SQL_SUCCESS || answer == SQL_SUCCESS_WITH_INFO || record_error(statement.get());
+}
+
+bool DBConnection::executed(int16_t answer, const CliStatement& statement) {
+    return answer == SQL_NO_DATA_FOUND || succeeded(answer, statement);
+}
+
+bool DBConnection::check(int16_t answer) {
+    return succeeded(answer, CliStatement());
+}
+
+bool DBConnection::refuse(int code, const std::string& why) {
+    status_.set(code, why);
+    dblog("%s\n", why.c_str());
+    return false;
+}
+
+// ---- the connection -----------------------------------------------------------------------------
+
+DBConnection::DBConnection(CliHandle environment) : environment_(environment) {
+    CliHandle handle = 0;
+    const int16_t answer = SQLAllocHandle(SQL_HANDLE_DBC, environment, &handle);
+    if (check(answer)) connection_ = CliObject<SQL_HANDLE_DBC>(handle);
+    dblog("hDbc=%d ret=%d hEnv=%d\n", handle, answer, environment);
+}
+
+DBConnection::~DBConnection() = default;
+
+bool DBConnection::Connect(const char* server, const char*, const char* user, const char* password,
+                           const char*) {
+    clear_status();
+    connected_ = check(SQLConnect(connection_.get(), server, SQL_NTS, user, SQL_NTS, password, SQL_NTS));
+    if (!connected_) dblog("SQLConnect(%d,'%s','%s','*****') fail\n", connection_.get(), server, user);
+    return connected_;
+}
+
+// The vendor refuses to disconnect while a transaction is open.
+void DBConnection::Disconnect() {
+    result_.reset();
+    if (!std::exchange(connected_, false)) return;
+    RollbackTran();
+    check(SQLDisconnect(connection_.get()));
+}
+
+bool DBConnection::SetAutoCommit(bool on) {
+    return check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on));
+}
+
+bool DBConnection::BeginTran() {
+    clear_status();
+    return true;
+}
+
+bool DBConnection::CommitTran() {
+    clear_status();
+    return check(SQLTransact(environment_, connection_.get(), SQL_COMMIT));
+}
+
+bool DBConnection::RollbackTran() {
+    clear_status();
+    return check(SQLTransact(environment_, connection_.get(), SQL_ROLLBACK));
+}
+
+// ---- statements ---------------------------------------------------------------------------------
+
+CliStatement DBConnection::new_statement(Scan scan) {
+    CliHandle handle = 0;
+    if (!check(SQLAllocHandle(SQL_HANDLE_STMT, connection_.get(), &handle))) return {};
+    CliStatement statement(handle);
+    const auto set = [&](CliOption option, uint32_t value) {
+        return succeeded(SQLSetStmtOption(handle, option, value), statement);
+    };
+    const bool ready =
+        (scan == escapes || set(SQL_NOSCAN, 1)) && set(SQL_QUERY_TIMEOUT, 0) && set(SQL_ASYNC_ENABLE, 0);
+    return ready ? std::move(statement) : CliStatement();
+}
+
+bool DBConnection::ExecuteSQL(const char* sql, int) {
+    clear_status();
+    const CliStatement statement = new_statement(raw);
+    return statement && executed(SQLExecDirect(statement.get(), sql, SQL_NTS), statement);
+}
+
+IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
+    clear_status();
+    result_.reset();
+    result_ = DBResult::query(*this, sql, rows);
+    return result_.get();
+}
+
+IDBResult* DBConnection::ExecuteSP(const char* call) {
+    clear_status();
+    result_.reset();
+    result_ = DBResult::call(*this, call);
+    return result_.get();
+}
+
+bool DBConnection::SetBlobValue(const char* table, const char* column, const char* where, const char* data,
+                                int length, int type) {
+    clear_status();
+    if (type != 12 && type != 13) {
+        return refuse(typeConversion,
+                      "ERROR: unknown data type of large object (" + std::to_string(type) + ")");
+    }
+    std::string sql = std::string("UPDATE ") + table + " SET " + column + "=?";
+    if (*where) sql.append(" WHERE ").append(where);
+
+    const CliStatement statement = new_statement(raw);
+    CliLength sent_later = SQL_DATA_AT_EXEC;
+    if (!statement || !succeeded(SQLPrepare(statement.get(), sql.c_str(), SQL_NTS), statement) ||
+        !succeeded(SQLBindParameter(statement.get(), 1, SQL_PARAM_INPUT,
+                                    type == 12 ? SQL_C_CHAR : SQL_C_BINARY, type == 12 ? SQL_CLOB : SQL_BLOB,
+                                    uint32_t(length), 0, nullptr, length, &sent_later),
+                   statement)) {
+        return false;
+    }
+    const int16_t answer = SQLExecute(statement.get());
+    if (answer != SQL_NEED_DATA) return executed(answer, statement);
+    void* parameter = nullptr;
+    if (SQLParamData(statement.get(), &parameter) != SQL_NEED_DATA) return record_error(statement.get());
+    return succeeded(SQLPutData(statement.get(), data, length), statement) &&
+           executed(SQLParamData(statement.get(), &parameter), statement);
+}
+
+std::unique_ptr<IDBBinding> DBConnection::CreateBindingEx(const char* statement, int flags) {
+    // The vendor can't tell the type of a placeholder there.
+    if (flags != 0 || strstr(statement, "TIMESTAMP")) return CreateBinding(statement);
+    return std::make_unique<ODBCBinding>(*this);
+}

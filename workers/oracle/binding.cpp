@@ -1,0 +1,147 @@
+#include "workers/oracle/binding.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "database/protocol/protocol.h"
+#include "workers/framework/log.h"
+#include "workers/framework/values.h"
+
+using namespace database_error;
+
+namespace {
+
+// The vendor's type for a column type of the protocol, or 0.
+uint16_t vendor_type(int type) {
+    constexpr uint16_t large_types[] = {SQLT_LVC, SQLT_LVB, SQLT_CLOB, SQLT_BLOB};  // of 12 to 15
+    if (type >= 1 && type <= 11) return SQLT_STR;
+    return type >= 12 && type <= 15 ? large_types[type - 12] : uint16_t(0);
+}
+
+// Bytes that an element takes for a value of this length.
+size_t element_size(uint16_t type, size_t length) {
+    switch (type) {
+        case SQLT_STR:
+            return length + 1;
+        case SQLT_LVC:
+        case SQLT_LVB:
+            return sizeof(int32_t) + length;
+        default:
+            return sizeof(OCILobLocator*);
+    }
+}
+
+}  // namespace
+
+bool DBBinding::Init(int columns, const char* statement, int) {
+    text_ = statement;
+    columns_.resize(static_cast<size_t>(columns));
+    connection_.clear_status();
+    statement_ = connection_.prepare(statement);
+    if (!statement_) dblog("Can't prepare SQL-statement\n");
+    return statement_ != nullptr;
+}
+
+// What was bound stays; only the large objects went with the session.
+bool DBBinding::ReInit() {
+    for (const Column& column : columns_) {
+        if (column.lobs) column.lobs->forget();
+    }
+    return true;
+}
+
+bool DBBinding::InitColumn(int number, const char* name, int type, int size) {
+    Column& column = columns_[static_cast<size_t>(number)];
+    column.name = name;
+    column.type = vendor_type(type);
+    column.size = size;
+    if (Verbose > 2 && Debug > 4) {
+        dblog("Column=%d, name='%s', type=%d, OCIType=%d, size=%d\n", number, name, type, column.type, size);
+    }
+    if (column.type == 0) return connection_.refuse(typeConversion, "Incorrect column type\n");
+    if (column.type == SQLT_CLOB || column.type == SQLT_BLOB) {
+        column.lobs = std::make_unique<TemporaryLobs>(
+            connection_, column.type == SQLT_CLOB ? OCI_TEMP_CLOB : OCI_TEMP_BLOB);
+    }
+    return true;
+}
+
+bool DBBinding::SetRows(int rows) {
+    connection_.clear_status();
+    for (Column& column : columns_) {
+        column.values.assign(static_cast<size_t>(rows), nullptr);
+        // The first time, to hear whether the vendor takes the column.
+        if (!make_room(column, 1, element_size(column.type, 0))) return false;
+    }
+    return true;
+}
+
+bool DBBinding::SetValue(int row, int number, const char* text, bool is_null) {
+    if (number < 0 || number >= GetCols()) return false;
+    Column& column = columns_[static_cast<size_t>(number)];
+    if (row < 0 || static_cast<size_t>(row) >= column.values.size()) return false;
+    if (!is_null && column.type == SQLT_STR && !fits_column(text, column.size)) {
+        return connection_.refuse(overSized, "The value of column '" + column.name + "' has more than " +
+                                                 std::to_string(column.size) + " characters");
+    }
+    column.values[static_cast<size_t>(row)] = is_null ? nullptr : text;
+    return true;
+}
+
+bool DBBinding::Execute(int rows) {
+    connection_.clear_status();
+    LobWrites writes;
+    for (Column& column : columns_) {
+        if (static_cast<size_t>(rows) > column.values.size()) return false;
+        if (!lay_out(column, static_cast<size_t>(rows), writes)) return false;
+    }
+    if (!writes.send(connection_)) {
+        dblog("Can't write data into locators\n");
+        return false;
+    }
+    if (connection_.execute(statement_.get(), rows)) return true;
+    dblog("Can't execute binding\n");
+    return false;
+}
+
+// Room only grows, and the vendor hears of it only then.
+bool DBBinding::make_room(Column& column, size_t rows, size_t element_size) {
+    if (rows <= column.indicators.size() && element_size <= column.element_size) return true;
+    rows = std::max(rows, column.indicators.size());
+    column.element_size = std::max(element_size, column.element_size);
+    column.elements.resize(rows * column.element_size);
+    column.indicators.resize(rows);
+    const auto position = static_cast<uint32_t>(&column - columns_.data()) + 1;
+    return connection_.succeeded(
+        g_OCIBindByPos(statement_.get(), &column.bind, connection_.error(), position, column.elements.data(),
+                       static_cast<int32_t>(column.element_size), column.type, column.indicators.data(),
+                       nullptr, nullptr, 0, nullptr, OCI_DEFAULT));
+}
+
+bool DBBinding::lay_out(Column& column, size_t rows, LobWrites& writes) {
+    size_t longest = 0;
+    for (const char* value : column.values) longest = std::max(longest, value ? strlen(value) : 0);
+    if (!make_room(column, rows, element_size(column.type, longest))) return false;
+    if (column.lobs && !column.lobs->reserve(rows)) return false;
+
+    for (size_t row = 0; row < rows; ++row) {
+        const char* const value = column.values[row];
+        column.indicators[row] = value ? 0 : -1;
+        if (!value) continue;
+        char* const element = column.elements.data() + row * column.element_size;
+        const size_t length = strlen(value);
+        if (column.lobs) {
+            OCILobLocator* const locator = column.lobs->emptied(row);
+            if (!locator) return false;
+            memcpy(element, &locator, sizeof locator);
+            writes.add(locator, value, length);
+        } else if (column.type == SQLT_STR) {
+            memcpy(element, value, length + 1);
+        } else {
+            const auto size = static_cast<int32_t>(length);
+            memcpy(element, &size, sizeof size);
+            memcpy(element + sizeof size, value, length);
+        }
+    }
+    return true;
+}

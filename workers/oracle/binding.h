@@ -1,0 +1,40 @@
+// A prepared statement that is executed once for all of its rows.
+#pragma once
+
+#include "workers/oracle/lobs.h"
+
+class DBBinding final : public IDBBinding {
+public:
+    explicit DBBinding(DBConnection& connection) : connection_(connection) {}
+
+    bool Init(int columns, const char* statement, int type) override;
+    bool ReInit() override;
+    bool InitColumn(int column, const char* name, int type, int size) override;
+    bool SetRows(int rows) override;
+    bool SetValue(int row, int column, const char* text, bool is_null) override;
+    int GetCols() const override { return static_cast<int>(columns_.size()); }
+    bool Execute(int rows) override;
+    const char* GetStmt() const override { return text_.c_str(); }
+
+private:
+    // The values of a placeholder, side by side as the vendor reads them.
+    struct Column {
+        std::string name;
+        uint16_t type = 0;
+        int size = 0;                     // in characters, of texts
+        std::vector<const char*> values;  // null: NULL
+        std::vector<char> elements;
+        size_t element_size = 0;
+        std::vector<int16_t> indicators;
+        std::unique_ptr<TemporaryLobs> lobs;
+        OCIBind* bind = nullptr;
+    };
+
+    bool make_room(Column& column, size_t rows, size_t element_size);
+    bool lay_out(Column& column, size_t rows, LobWrites& writes);
+
+    DBConnection& connection_;
+    std::string text_;
+    OciStatement statement_;
+    std::vector<Column> columns_;
+};

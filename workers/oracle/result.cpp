@@ -1,0 +1,203 @@
+#include "workers/oracle/result.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "database/protocol/protocol.h"
+#include "workers/framework/log.h"
+#include "workers/framework/values.h"
+
+using namespace database_error;
+
+namespace {
+
+constexpr int fetch_size = 10 * 1024 * 1024;  // of memory, about
+constexpr int most_rows_per_fetch = 32767;
+constexpr uint32_t piece_size = 4096;
+
+// Codes of a value.
+constexpr int value_is_null = 1405;
+constexpr int value_is_cut = 1406;
+
+// What the vendor sends of a column in pieces, or 0.
+uint16_t large_type(uint16_t type) {
+    switch (type) {
+        case SQLT_LNG:
+        case SQLT_CLOB:
+            return SQLT_LVC;
+        case SQLT_BIN:
+        case SQLT_LBI:
+        case SQLT_BLOB:
+            return SQLT_LVB;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+std::unique_ptr<DBResult> DBResult::query(DBConnection& connection, const char* sql, int limit) {
+    OciStatement statement = connection.prepare(sql);
+    // Without rows, the statement is run up to its first one.
+    if (!statement ||
+        !connection.succeeded(g_OCIStmtExecute(connection.service(), statement.get(), connection.error(), 0,
+                                               0, nullptr, nullptr, OCI_DEFAULT))) {
+        return nullptr;
+    }
+    std::unique_ptr<DBResult> result(new DBResult(connection, std::move(statement), limit));
+    return result->describe_columns() && result->define_columns() ? std::move(result) : nullptr;
+}
+
+void DBResult::Release() {
+    statement_.reset();
+    columns_.clear();
+    large_value_.clear();
+}
+
+// ---- columns ------------------------------------------------------------------------------------
+
+bool DBResult::describe_columns() {
+    for (uint32_t position = 1;; ++position) {
+        void* parameter = nullptr;
+        if (g_OCIParamGet(statement_.get(), OCI_HTYPE_STMT, connection_.error(), &parameter, position) !=
+            OCI_SUCCESS) {
+            return true;
+        }
+        const bool described = describe(parameter);
+        g_OCIDescriptorFree(parameter, OCI_DTYPE_PARAM);
+        if (!described) return false;
+    }
+}
+
+bool DBResult::describe(void* parameter) {
+    const auto read = [&](OciAttribute attribute, void* value, uint32_t* size = nullptr) {
+        return connection_.succeeded(
+            g_OCIAttrGet(parameter, OCI_DTYPE_PARAM, value, size, attribute, connection_.error()));
+    };
+    Column column;
+    const char* name = nullptr;
+    uint32_t name_length = 0;
+    uint8_t in_characters = 0;
+    uint16_t size = 0;
+    if (!read(OCI_ATTR_NAME, &name, &name_length) || !read(OCI_ATTR_DATA_TYPE, &column.type) ||
+        !read(OCI_ATTR_CHAR_USED, &in_characters) ||
+        !read(in_characters ? OCI_ATTR_CHAR_SIZE : OCI_ATTR_DATA_SIZE, &size)) {
+        return false;
+    }
+    column.name.assign(name, name_length);
+    column.room = static_cast<uint16_t>(std::min<size_t>(column_room(size), UINT16_MAX));
+    is_large_ |= large_type(column.type) != 0;
+    columns_.push_back(std::move(column));
+    return true;
+}
+
+bool DBResult::define_columns() {
+    if (is_large_) {
+        if (columns_.size() == 1) return define_large(columns_[0]);
+        return connection_.refuse(syntaxError, "Error, blob selection should contain exactly one column\n");
+    }
+    size_t row_size = 1;
+    for (const Column& column : columns_) row_size += column.room;
+    rows_per_fetch_ = static_cast<uint32_t>(rows_left_ < 0 ? most_rows_per_fetch
+                                                           : std::clamp(rows_left_, 1, most_rows_per_fetch));
+    rows_per_fetch_ = std::min(rows_per_fetch_, static_cast<uint32_t>(fetch_size / row_size + 1));
+
+    uint32_t position = 0;
+    for (Column& column : columns_) {
+        // Not touched before there are rows, so that small results stay quick.
+        column.values = std::make_unique_for_overwrite<char[]>(size_t(rows_per_fetch_) * column.room);
+        column.lengths = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
+        column.codes = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
+        if (!connection_.succeeded(g_OCIDefineByPos(
+                statement_.get(), &define_, connection_.error(), ++position, column.values.get(), column.room,
+                SQLT_STR, nullptr, column.lengths.get(), column.codes.get(), OCI_DEFAULT))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool DBResult::define_large(const Column& column) {
+    return connection_.succeeded(g_OCIDefineByPos(statement_.get(), &define_, connection_.error(), 1, nullptr,
+                                                  fetch_size, large_type(column.type), nullptr, nullptr,
+                                                  nullptr, OCI_DYNAMIC_FETCH));
+}
+
+// ---- rows ---------------------------------------------------------------------------------------
+
+IDBRESULT_CODE DBResult::GetNextRow() {
+    if (!statement_ || columns_.empty() || rows_left_ == 0) return end(IDB_NOMORE);
+    if (rows_left_ > 0) --rows_left_;
+    if (row_ + 1 < fetched_) {
+        ++row_;
+    } else if (fetched_ > 0 && fetched_ < rows_per_fetch_) {
+        return end(IDB_NOMORE);
+    } else if (const IDBRESULT_CODE code = fetch(); code != IDB_OK) {
+        return end(code);
+    }
+    return is_whole() ? IDB_OK : end(IDB_ERROR);
+}
+
+IDBRESULT_CODE DBResult::end(IDBRESULT_CODE code) {
+    statement_.reset();
+    return code;
+}
+
+IDBRESULT_CODE DBResult::fetch() {
+    row_ = fetched_ = 0;
+    int answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), rows_per_fetch_, OCI_FETCH_NEXT, 0,
+                                 OCI_DEFAULT);
+    if (is_large_) answer = receive_pieces(answer);
+    // A NULL counts as an error, though the rows are there.
+    const bool has_null = answer == OCI_ERROR && connection_.last_error() == value_is_null;
+    if (!has_null && answer != OCI_NO_DATA && !connection_.succeeded(answer)) return IDB_ERROR;
+
+    if (!connection_.succeeded(g_OCIAttrGet(statement_.get(), OCI_HTYPE_STMT, &fetched_, nullptr,
+                                            OCI_ATTR_ROWS_FETCHED, connection_.error()))) {
+        return IDB_ERROR;
+    }
+    large_is_null_ = has_null;
+    if (answer != OCI_NO_DATA) fetched_ = std::max(fetched_, 1u);
+    return fetched_ > 0 ? IDB_OK : IDB_NOMORE;
+}
+
+// Each piece has its length in front.
+int DBResult::receive_pieces(int answer) {
+    large_value_.clear();
+    uint8_t piece = OCI_FIRST_PIECE;
+    while (answer == OCI_NEED_DATA) {
+        char buffer[piece_size];
+        uint32_t length = piece_size;
+        answer = g_OCIStmtSetPieceInfo(define_, OCI_HTYPE_DEFINE, connection_.error(), buffer, &length, piece,
+                                       nullptr, nullptr);
+        if (answer != OCI_SUCCESS) break;
+        answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), 1, OCI_FETCH_NEXT, 0, OCI_DEFAULT);
+        if (answer != OCI_ERROR) {
+            large_value_.append(buffer + sizeof(int32_t),
+                                std::min<size_t>(length, piece_size - sizeof(int32_t)));
+        }
+        piece = OCI_NEXT_PIECE;
+    }
+    return answer;
+}
+
+bool DBResult::is_whole() {
+    for (const Column& column : columns_) {
+        if (column.codes && column.codes[row_] == value_is_cut) {
+            return connection_.refuse(overSized, "A value of column '" + column.name + "' is too long");
+        }
+    }
+    return true;
+}
+
+std::string_view DBResult::GetColValue(int number, bool& is_null) {
+    if (is_large_) {
+        is_null = large_is_null_;
+        return large_value_;
+    }
+    const Column& column = columns_[size_t(number)];
+    is_null = column.codes[row_] == value_is_null;
+    if (is_null) return "";
+    const char* const value = column.values.get() + size_t(row_) * column.room;
+    return {value, strnlen(value, column.lengths[row_])};
+}
