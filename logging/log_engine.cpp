@@ -6,11 +6,14 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "connection/options.h"
+#include "foundation/containers/spool_file.h"
 #include "foundation/files/files.h"
 #include "foundation/text/gprintf.h"
 #include "foundation/text/timestr.h"
+#include "foundation/threads/process_end.h"
 #include "logging/trouble.h"
 #include "peers/startup.h"
 
@@ -18,9 +21,9 @@ const _G_UUID IID_TLogServer = {0x5B1E0C2A, 0x7D43, 0x4F6E, {0x93, 0x1C, 0x2A, 0
 
 namespace {
 
-constexpr int most_early_records = 10000;
 constexpr size_t longest_debug_line = 4096;
-constexpr int longest_data = 64000;  // a spooled queue takes no record of 100 KB
+constexpr int longest_data = 64000;
+constexpr auto least_time_to_end = std::chrono::milliseconds(200);  // of outputs, however late it is
 
 std::string host_name() {
     char name[256] = "";
@@ -48,7 +51,6 @@ TLogServer::TLogServer(const CfgApplication& application, const TLogCluster* hub
     load_message_file(catalogue_, message_file, application_version);
     take_application(&application, hubs);
     read_options(true);
-    early_records_.create(most_early_records + 1, nullptr, early_records_.owns_data);
 }
 
 GS_RESULT TLogServer::QueryInterface(const _G_UUID& riid, void** ppvObject) {
@@ -84,7 +86,8 @@ void TLogServer::reconfigure(const CfgDeltaApplication& delta) {
 
 void TLogServer::set_segment_header(const char* text) {
     options_.segment_header = text;
-    for (const Destination& destination : route_->destinations) destination.output->configure(options_);
+    for (const Destination& destination : route_->destinations)
+        destination.output->configure(options_, hubs_.get());
 }
 
 void TLogServer::read_options(bool before_configuration) {
@@ -109,10 +112,9 @@ void TLogServer::read_options(bool before_configuration) {
                                  next->application.c_str());
             continue;
         }
-        Destination destination{output_identity(name), level, nullptr};
-        destination.output = present_output(destination.identity);
+        Destination destination{name, level, present_output(name)};
         if (destination.output) {
-            destination.output->configure(options_);
+            destination.output->configure(options_, hubs_.get());
         } else {
             destination.output = TLogOutput::make(name, next->application, hubs_.get(), options_);
             added.destinations.push_back(destination);
@@ -123,39 +125,39 @@ void TLogServer::read_options(bool before_configuration) {
     const bool first_configuration = route_ && route_->before_configuration;
     if (first_configuration) deliver_early_records(added);
     take_route(next);
-    if (first_configuration) {
-        deliver_early_records(added);  // what other threads logged meanwhile
-        early_records_.destroy();
-        if (lost_early_records_ > 0) tell_lost_early_records(added);
-    }
+    if (first_configuration) deliver_early_records(added);  // what other threads logged meanwhile
     if (!before_configuration)
         conn_configure(next->application.c_str(), application_->options, application_->userProperties,
                        nullptr);
 }
 
-std::string TLogServer::output_identity(const std::string& name) const {
-    if (name != "network") return name;
-    char* hubs = TKVListToString(hubs_.get());  // other hubs make another network log
-    const std::string identity = name + hubs;
-    free(hubs);
-    return identity;
-}
-
-std::shared_ptr<TLogOutput> TLogServer::present_output(const std::string& identity) const {
+std::shared_ptr<TLogOutput> TLogServer::present_output(const std::string& name) const {
     if (route_)
         for (const Destination& destination : route_->destinations)
-            if (destination.identity == identity) return destination.output;
+            if (destination.name == name) return destination.output;
     return nullptr;
 }
 
 void TLogServer::take_route(std::shared_ptr<const Route> next) {
     lowest_level_ = next->before_configuration ? LOG_MSG_DEBUG : next->lowest_level();
+    std::shared_ptr<const Route> former;
     {
         std::lock_guard guard(route_lock_);
-        route_.swap(next);
+        former = std::exchange(route_, next);
     }
-    // Outputs that are gone take their time to end: here, and not in a thread that logs.
-    while (next.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (!former) return;
+    while (former.use_count() > 1) std::this_thread::yield();  // until nobody writes there any more
+    for (const Destination& destination : former->destinations) {
+        if (present_output(destination.name)) continue;
+        destination.output->end();
+        ending_.push_back(destination.output);
+    }
+    former.reset();
+    forget_ended_outputs(std::chrono::steady_clock::now());
+}
+
+void TLogServer::forget_ended_outputs(std::chrono::steady_clock::time_point until) {
+    std::erase_if(ending_, [until](const auto& output) { return output->has_ended(until); });
 }
 
 std::shared_ptr<const TLogServer::Route> TLogServer::route() const {
@@ -164,25 +166,15 @@ std::shared_ptr<const TLogServer::Route> TLogServer::route() const {
 }
 
 void TLogServer::deliver_early_records(const Route& route) {
-    TGSSQueuePackedData packed;
-    int most = early_records_.get_count();  // other threads may go on adding
-    while (most-- > 0 && early_records_.get_count() > 0 && early_records_.get(&packed) == 0) {
+    const std::string records = early_records_.take();
+    std::string_view rest = records;
+    while (const auto packed = next_spool_record(rest)) {
         TLogMessage record;
-        if (logUnPackLogMessage(&record, packed.pData, static_cast<size_t>(packed.DataLength)) == 0) {
-            record.appDBID = route.application_dbid;  // nobody knew it yet
-            route.write(record);
-        }
+        if (logUnPackLogMessage(&record, packed->data(), packed->size()) != 0) continue;
+        record.appDBID = route.application_dbid;  // nobody knew it yet
+        route.write(record, log_pack(record));
         logNetFreeMessageData(&record);
-        free(packed.pData);
     }
-}
-
-void TLogServer::tell_lost_early_records(const Route& route) const {
-    TLogMessage record;
-    begin(record, route, 0, LOG_MSG_ERROR);
-    format_text(record.text, log_text_size, "%lu records from before the configuration are lost",
-                lost_early_records_.load());
-    route.write(record);
 }
 
 void TLogServer::close() {
@@ -194,6 +186,13 @@ void TLogServer::close() {
     for (const auto& [thread, text] : unfinished) log_debug_line(text);
     open_ = false;
     take_route(std::make_shared<Route>());
+    forget_ended_outputs(std::max(end_deadline(), std::chrono::steady_clock::now() + least_time_to_end));
+    // A thread still stands in the others, perhaps for good.
+    static auto* const abandoned = new std::vector<std::shared_ptr<TLogOutput>>;
+    static std::mutex abandoned_lock;
+    const std::lock_guard guard(abandoned_lock);
+    abandoned->insert(abandoned->end(), ending_.begin(), ending_.end());
+    ending_.clear();
 }
 
 // ---- logging ----------------------------------------------------------------------------------------------
@@ -204,22 +203,16 @@ int TLogServer::Route::lowest_level() const {
     return std::max(lowest, verbose);
 }
 
-void TLogServer::Route::write(const TLogMessage& record) const {
+void TLogServer::Route::write(const TLogMessage& record, std::string_view packed) const {
     if (record.priority < verbose) return;
     for (const Destination& destination : destinations)
-        if (record.priority >= destination.lowest_level) destination.output->write(record);
+        if (record.priority >= destination.lowest_level) destination.output->write(record, packed);
 }
 
 void TLogServer::log(const TLogMessage& record, const Route& route) {
-    route.write(record);
-    if (!route.before_configuration) return;
-    if (early_records_.get_count() >= most_early_records) {
-        lost_early_records_++;
-        return;
-    }
-    TGSSQueuePackedData packed{};
-    packed.pData = log_pack_on_heap(record, &packed.DataLength);
-    if (packed.pData && early_records_.put(packed) != 0) free(packed.pData);
+    const std::string packed = log_pack(record);
+    route.write(record, packed);
+    if (route.before_configuration) early_records_.add(packed);
 }
 
 // Fills all but the text, which is long and mostly stays as it is.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdarg>
 #include <map>
 #include <memory>
@@ -12,11 +13,11 @@
 #include <vector>
 
 #include "configuration/cfglib.h"
-#include "foundation/containers/GSafeSpooledQueueT.h"
 #include "foundation/text/uuid.h"
 #include "foundation/threads/threads.h"
 #include "logging/catalogue.h"
-#include "logging/log_output.h"
+#include "logging/outputs/log_output.h"
+#include "logging/outputs/waiting_records.h"
 
 extern const _G_UUID IID_TLogServer;
 
@@ -34,7 +35,7 @@ public:
     void configure(const CfgApplication* application, const TLogCluster* hubs);
     void reconfigure(const CfgDeltaApplication& delta);
     void set_segment_header(const char* text);
-    void close();  // from now on nothing is logged
+    void close();  // from now on nothing is logged; waits until all is written, but not past end_deadline()
     bool is_open() const { return open_; }
     bool is_wanted(int priority) const { return priority >= lowest_level_.load(std::memory_order_relaxed); }
 
@@ -43,7 +44,7 @@ public:
 
 private:
     struct Destination {
-        std::string identity;
+        std::string name;
         int lowest_level;
         std::shared_ptr<TLogOutput> output;
     };
@@ -56,23 +57,22 @@ private:
         std::vector<Destination> destinations;
 
         int lowest_level() const;
-        void write(const TLogMessage& record) const;
+        void write(const TLogMessage& record, std::string_view packed) const;
     };
 
     ~TLogServer() = default;
 
     void take_application(const CfgApplication* application, const TLogCluster* hubs);
     void read_options(bool before_configuration);
-    std::string output_identity(const std::string& name) const;
-    std::shared_ptr<TLogOutput> present_output(const std::string& identity) const;
+    std::shared_ptr<TLogOutput> present_output(const std::string& name) const;
     void take_route(std::shared_ptr<const Route> next);
+    void forget_ended_outputs(std::chrono::steady_clock::time_point until);
     std::shared_ptr<const Route> route() const;
 
     static void begin(TLogMessage& record, const Route& route, int id, int priority);
     void log(const TLogMessage& record, const Route& route);
     void log_debug_line(std::string_view text);
     void deliver_early_records(const Route& route);
-    void tell_lost_early_records(const Route& route) const;
 
     std::atomic<int> references_ = 0;
     std::atomic<bool> open_ = true;
@@ -85,8 +85,8 @@ private:
     KVListOwner hubs_;
     TLogOptions options_;
     LogCatalogue catalogue_;
-    CGSafeSpooledQueue<TGSSQueuePackedData> early_records_{1};  // all in memory: it makes no files
-    std::atomic<unsigned long> lost_early_records_ = 0;         // there was no room for more
+    WaitingRecords early_records_;
+    std::vector<std::shared_ptr<TLogOutput>> ending_;  // outputs that still write what they had
 
     mutable std::mutex route_lock_;
     std::shared_ptr<const Route> route_;

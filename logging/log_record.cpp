@@ -111,14 +111,19 @@ int logPackLogMessage2(const TLogMessage* record, GCMessage* writer) {
     return complete ? static_cast<int>(writer->get_size()) : -1;
 }
 
-unsigned char* log_pack_on_heap(const TLogMessage& record, long* length) {
+std::string log_pack(const TLogMessage& record) {
     char buffer[2048];
     GCMessage packed(log_record_message, buffer, sizeof buffer);
     const int size = logPackLogMessage2(&record, &packed);
-    auto* copy = size > 0 ? static_cast<unsigned char*>(malloc(static_cast<size_t>(size))) : nullptr;
+    return size > 0 ? std::string(packed.get_buffer(), static_cast<size_t>(size)) : std::string();
+}
+
+unsigned char* log_pack_on_heap(const TLogMessage& record, long* length) {
+    const std::string packed = log_pack(record);
+    auto* copy = packed.empty() ? nullptr : static_cast<unsigned char*>(malloc(packed.size()));
     if (!copy) return nullptr;
-    memcpy(copy, packed.get_buffer(), static_cast<size_t>(size));
-    *length = size;
+    memcpy(copy, packed.data(), packed.size());
+    *length = static_cast<long>(packed.size());
     return copy;
 }
 

@@ -62,6 +62,7 @@ void log_blank_controls(char* text, size_t length);
 
 // The packed length, below 0 on failure.
 int logPackLogMessage2(const TLogMessage* record, GCMessage* writer);
+std::string log_pack(const TLogMessage& record);                           // empty on failure
 unsigned char* log_pack_on_heap(const TLogMessage& record, long* length);  // from malloc; nothing on failure
 int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size);  // 0, or log_bad_argument
 int logNetFreeMessageData(TLogMessage* record);                                 // what unpacking attached

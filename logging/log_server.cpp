@@ -7,7 +7,7 @@
 #include "foundation/threads/handle_table.h"
 #include "foundation/version.h"
 #include "logging/log_engine.h"
-#include "logging/log_file.h"
+#include "logging/outputs/log_file.h"
 
 namespace {
 

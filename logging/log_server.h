@@ -36,7 +36,8 @@ public:
     TLogServerHandle do_connect() override;
     int do_disconnect() override;
 
-    // Whether records of this priority go anywhere: for callers who would do much for an event that nobody wants.
+    // Whether records of this priority go anywhere: for callers who would do much for an event that nobody
+    // wants.
     bool wants(int priority) const;
 
     // Without an open log these print to standard output.

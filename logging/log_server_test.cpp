@@ -1,6 +1,7 @@
 #include "logging/log_server.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <thread>
@@ -29,6 +30,11 @@ extern "C" int logMessageL(int id, ...) {
     if (program_log) program_log->messageV(id, args);
     va_end(args);
     return 0;
+}
+
+// The end of a log leaves a thread alone that stands still.
+extern "C" const char* __tsan_default_options() {
+    return "report_thread_leaks=0";
 }
 
 namespace {
@@ -76,9 +82,9 @@ TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
         {{"standard", folder.path + "a"}, {"verbose", "debug"}, {"debug", folder.path + "b"}});
     EXPECT_EQ(log.configure(application.object, nullptr), 0);
     log.message(5060);
-    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 11), "Event 4003\n");
     log.printf("unfinished");
     log.disconnect();
+    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 11), "Event 4003\n");
 
     ASSERT_EQ(folder.files().size(), 2u);
     const auto content = [&](int i) {
@@ -93,15 +99,19 @@ TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
               "debug 00000 unfinished\n");
 }
 
-TEST(LogServer, KeepsTenThousandEarlyRecordsAndCountsTheOthers) {
+TEST(LogServer, CountsTheEarlyRecordsForWhichThereIsNoRoom) {
     const TestFolder folder;
     CGLogServer log;
-    ASSERT_EQ(open(log, Application()), 0);
-    for (int i = 1; i <= 10005; i++) log.message(4520, i);
-    log.configure(Application({{"verbose", "trace"}, {"trace", folder.path + "a"}}).object, nullptr);
-    EXPECT_TRUE(texts(folder.text())
-                    .ends_with("trace 04520 New client 10000 connected\n"
-                               "standard 00000 5 records from before the configuration are lost\n"));
+    ASSERT_EQ(open(log, Application({{"alarm", "stderr"}})), 0);
+    constexpr int records = 1000;
+    for (int i = 0; i < records; i++) log.message(4003, std::string(9900, 'a').c_str());
+    log.configure(Application({{"standard", folder.path + "a"}}).object, nullptr);
+    log.disconnect();
+    const std::string text = texts(folder.text());
+    const auto kept = std::count(text.begin(), text.end(), '\n') - 1;
+    EXPECT_GT(kept, 0);
+    EXPECT_TRUE(text.ends_with("\nstandard 00000 " + std::to_string(records - kept) +
+                               " records were lost here: they came faster than they could leave\n"));
 }
 
 TEST(LogServer, FollowsChangesOfItsOptions) {
@@ -118,6 +128,7 @@ TEST(LogServer, FollowsChangesOfItsOptions) {
     ConfFreeObject(CFGApplication, delta, 1);
     log.message(5061);
     log.message(4520, 7);  // of level trace
+    log.disconnect();
     EXPECT_EQ(texts(folder.text()),
               "standard 05060 Application started\nstandard 05061 Initialization completed\n"
               "standard 05061 Initialization completed\n");
@@ -133,6 +144,7 @@ TEST(LogServer, AttachesDataButNoSecret) {
     log.message_data(12003, static_cast<int>(block.size()), block.data(), LOG_DATA_FMT_ATTRIBUTES, 5);
     log.message_data(12002, 3, "abc", LOG_DATA_FMT_HEX, 5, 3ul);
     log.message(77, 5);
+    log.disconnect();
     EXPECT_EQ(texts(folder.text()),
               "standard 12003 Registration of client 5 cannot be answered\n\tPASSWORD = *******\n"
               "standard 12002 Message from client 5 cannot be read, 3 bytes\n"
@@ -151,6 +163,7 @@ TEST(LogServer, TakesTextsFromTheMessageFileInItsFolder) {
     log.configure(Application({{"verbose", "trace"}, {"trace", folder.path + "a"}}).object, nullptr);
     log.message(90001, "A");
     log.message(24000, 1);
+    log.disconnect();
     EXPECT_EQ(texts(read_whole_file(folder.path + folder.files()[1]).value()),
               "trace 04524 Visitor 'A' left\nstandard 24000 Control agent asks for run mode 1\n");
 }
@@ -173,6 +186,32 @@ TEST(LogServer, KnowsItsHandles) {
     EXPECT_FALSE(logFormatFits(7041, "ADDP: %s %d %d\n"));
     EXPECT_TRUE(logFormatFits(2005, "%lu queued items are lost: %s\n"));
     EXPECT_FALSE(logFormatFits(1, "text"));
+}
+
+// The end of the log waits two seconds for it.
+TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
+    const TestFolder folder;
+    const int terminal = dup(STDOUT_FILENO);
+    int unread[2];
+    ASSERT_EQ(pipe(unread), 0);
+    dup2(unread[1], STDOUT_FILENO);
+    CGLogServer log;
+    open(log, Application());
+    log.configure(Application({{"standard", "stdout," + folder.path + "a"}}).object, nullptr);
+    constexpr int records = 5000;
+    for (int i = 0; i < records; i++) log.message(5060);
+    log.disconnect();
+    const std::string text = folder.text();
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), records);
+
+    char part[4096];
+    for (auto left = records; left > 0;) {
+        const ssize_t size = read(unread[0], part, sizeof part);
+        ASSERT_GT(size, 0);
+        left -= std::count(part, part + size, '\n');
+    }
+    dup2(terminal, STDOUT_FILENO);
+    for (const int end : {terminal, unread[0], unread[1]}) close(end);
 }
 
 TEST(LogServer, ManyThreadsLogWhileItIsConfigured) {

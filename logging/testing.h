@@ -2,9 +2,12 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "foundation/files/whole_file.h"
@@ -12,6 +15,12 @@
 #include "logging/log_server.h"
 
 inline CGLogServer* program_log;  // what the libraries print and log into
+
+// False when it doesn't come to pass within ten seconds.
+inline bool wait_until(const std::function<bool()>& is_so) {
+    for (int i = 0; i < 1000 && !is_so(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return is_so();
+}
 
 struct TestFolder {
     std::string path = [] {

@@ -1,8 +1,12 @@
 #include "logging/trouble.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <string>
 
 #include "foundation/files/clock.h"
 
@@ -16,5 +20,8 @@ void tell_log_trouble(const char* format, ...) {
     va_start(args, format);
     vsnprintf(text, sizeof text, format, args);
     va_end(args);
-    std::fprintf(stderr, "%s log: %s\n", date, text);
+    const std::string line = std::string(date) + " log: " + text + '\n';
+    pollfd output{STDERR_FILENO, POLLOUT, 0};  // nobody may read it
+    if (poll(&output, 1, 0) <= 0 || !(output.revents & POLLOUT)) return;
+    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());
 }

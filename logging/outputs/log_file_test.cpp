@@ -1,4 +1,4 @@
-#include "logging/log_file.h"
+#include "logging/outputs/log_file.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+#include "logging/outputs/console.h"
 #include "logging/testing.h"
 
 namespace {
@@ -22,12 +23,17 @@ TLogOptions utc_options() {
     return options;
 }
 
+void log(LineWriter& writer, const TLogMessage& record) {
+    writer.write(record);
+    writer.flush();
+}
+
 TEST(LogFile, BeginsWithTheHeaderAndKeepsWhatWasWritten) {
     TestFolder folder;
     set_common_segment_header("Quorvane");
     {
         LogFile file(folder.path + "hub", utc_options());
-        file.write(log_record());
+        log(file, log_record());
         EXPECT_EQ(folder.text(), "Quorvane\n\n10:15:30.123 standard 05060 Application started\n");
     }
     set_common_segment_header("");
@@ -37,32 +43,12 @@ TEST(LogFile, BeginsWithTheHeaderAndKeepsWhatWasWritten) {
     EXPECT_EQ(static_cast<int>(rights) & ~0640, 0);
 }
 
-TEST(LogFile, ABufferIsWrittenWhenFullAndWithStandardRecords) {
-    TestFolder folder;
-    TLogOptions options = utc_options();
-    options.buffering = true;
-    LogFile file(folder.path + "hub", options);
-    file.write(log_record("1", LOG_MSG_INTERACTION));
-    EXPECT_EQ(folder.text(), "");
-    file.write(log_record("2"));
-    EXPECT_EQ(folder.text(), "10:15:30.123 interaction 05060 1\n10:15:30.123 standard 05060 2\n");
-    for (int i = 0; i < 7; i++) file.write(log_record(std::string(10000, 'a').c_str(), LOG_MSG_DEBUG));
-    EXPECT_GT(folder.text().size(), 65536u);
-    file.write(log_record("3", LOG_MSG_DEBUG));
-    file.flush();
-    EXPECT_TRUE(folder.text().ends_with(" 3\n"));
-    file.write(log_record("4", LOG_MSG_DEBUG));
-    for (int i = 0; i < 50 && !folder.text().ends_with(" 4\n"); i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_TRUE(folder.text().ends_with(" 4\n")) << "nothing waits for long";
-}
-
 TEST(LogFile, ADeletedFileIsFollowedByAnother) {
     TestFolder folder;
     LogFile file(folder.path + "hub", utc_options());
-    file.write(log_record("1"));
+    log(file, log_record("1"));
     std::filesystem::remove(folder.path + folder.files()[0]);
-    file.write(log_record("2"));
+    log(file, log_record("2"));
     EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 2\n");
 }
 
@@ -71,15 +57,15 @@ TEST(LogFile, GoesOnInItsSegmentWithoutADescriptorForTheNext) {
     TLogOptions options = utc_options();
     options.segment_size = 1;
     LogFile file(folder.path + "hub", options);
-    file.write(log_record("1"));
+    log(file, log_record("1"));
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
     const rlimit none{0, limit.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
-    file.write(log_record("2"));
+    log(file, log_record("2"));
     setrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 1\n10:15:30.123 standard 05060 2\n");
-    file.write(log_record("3"));
+    log(file, log_record("3"));
     EXPECT_EQ(folder.files().size(), 2u);
 }
 
@@ -91,7 +77,7 @@ TEST(LogFile, ExpiryKeepsThePresentSegmentWhateverItsName) {
     TLogOptions options = utc_options();
     options.expire_files = 1;
     LogFile file(folder.path + "hub", options);
-    file.write(log_record("1"));
+    log(file, log_record("1"));
     EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 1\n");
 }
 
@@ -107,7 +93,7 @@ TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
     options.segment_header = "head";
     LogFile file(folder.path + "hub", options);
     const std::string text(200, 'a');  // four to a segment
-    for (int i = 0; i < 40; i++) file.write(log_record(text.c_str()));
+    for (int i = 0; i < 40; i++) log(file, log_record(text.c_str()));
     ASSERT_EQ(folder.files().size(), 3u + 3) << testing::PrintToString(folder.files());
     for (const std::string& name : folder.files())
         if (name > "hub.2021" && name < "hub2") {
@@ -122,7 +108,7 @@ TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
     TLogMessage later = log_record();
     for (int hours : {1, 3}) {
         later.timeGenerated = time(nullptr) + hours * 3600;
-        file.write(later);
+        log(file, later);
         EXPECT_EQ(folder.files().size(), before + (hours > 2)) << hours;
     }
 
@@ -132,7 +118,7 @@ TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
     std::filesystem::last_write_time(folder.path + folder.files()[2], old);
     const std::string expired = folder.files()[2];
     later.timeGenerated += 3 * 3600;
-    file.write(later);
+    log(file, later);
     EXPECT_FALSE(std::filesystem::exists(folder.path + expired));
     EXPECT_EQ(folder.files().size(), before + 1);
 }
@@ -146,7 +132,7 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
     {
         LogFile file(folder.path + "hub", utc_options());
         const std::string text(100, 'a');
-        for (int i = 0; i < 1000; i++) file.write(log_record(text.c_str()));
+        for (int i = 0; i < 1000; i++) log(file, log_record(text.c_str()));
         const std::string name = folder.path + folder.files()[1];
         const std::string full = read_whole_file(name).value();
         const size_t kept = std::count(full.begin(), full.end(), '\n');
@@ -155,15 +141,15 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
 
         std::filesystem::remove(filler);
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-        file.write(log_record("again"));
+        log(file, log_record("again"));
         EXPECT_EQ(read_whole_file(name).value(), full + "10:15:30.123 standard 00000 " +
                                                      std::to_string(1000 - kept) +
-                                                     " lines were lost here: No space left on device\n"
+                                                     " records were lost here: No space left on device\n"
                                                      "10:15:30.123 standard 05060 again\n");
 
         std::filesystem::resize_file(name, 0);
         std::ofstream(filler) << std::string(1 << 16, 'x');
-        file.write(log_record(text.c_str()));
+        log(file, log_record(text.c_str()));
         EXPECT_EQ(read_whole_file(name).value(), "") << "an emptied file stays so";
     }
     const std::string told = testing::internal::GetCapturedStderr();
@@ -173,19 +159,19 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
 
 TEST(Console, TellsWhatAFullDiskCost) {
     testing::internal::CaptureStdout();
-    const auto console = TLogOutput::make("stdout", "hub", nullptr, utc_options());
-    console->write(log_record("1"));
+    Console console(stdout, utc_options());
+    log(console, log_record("1"));
     const int captured = dup(STDOUT_FILENO), full = open("/dev/full", O_WRONLY);
     dup2(full, STDOUT_FILENO);
-    console->write(log_record("2"));
-    console->write(log_record("3"));
+    log(console, log_record("2"));
+    log(console, log_record("3"));
     dup2(captured, STDOUT_FILENO);
     close(captured);
     close(full);
-    console->write(log_record("4"));
+    log(console, log_record("4"));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "10:15:30.123 standard 05060 1\n"
-              "\n2 lines were lost here\n10:15:30.123 standard 05060 4\n");
+              "\n2 records were lost here\n10:15:30.123 standard 05060 4\n");
 }
 
 // What a killed program had written is there, but for its buffers.
@@ -195,12 +181,12 @@ TEST(LogFile, AKilledProgramLosesItsBufferAtMost) {
     ASSERT_EQ(pipe(logged), 0);
     const pid_t child = fork();
     if (child == 0) {
-        TLogOptions options = utc_options();
-        options.buffering = true;
-        LogFile file(folder.path + "hub", options);
+        LogFile file(folder.path + "hub", utc_options());
         for (uint32_t i = 1;; i++) {
-            file.write(log_record(std::to_string(i).c_str(), i % 1000 ? LOG_MSG_DEBUG : LOG_MSG_ERROR));
-            if (i % 1000 == 0 && write(logged[1], &i, sizeof i) != sizeof i) _exit(1);
+            file.write(log_record(std::to_string(i).c_str()));
+            if (i % 1000 != 0) continue;
+            file.flush();
+            if (write(logged[1], &i, sizeof i) != sizeof i) _exit(1);
         }
     }
     uint32_t last = 0;

@@ -4,24 +4,21 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 #include <string_view>
-#include <thread>
 
 #include "logging/log_lines.h"
-#include "logging/log_output.h"
+#include "logging/outputs/line_output.h"
 
 // Heads every new segment of all logs, but of those with a text of their own in the options.
 void set_common_segment_header(const char* text);
 
-class LogFile : public TLogOutput {
+class LogFile final : public LineWriter {
 public:
     LogFile(const std::string& path, const TLogOptions& options);
     ~LogFile() override;
 
-    void write(const TLogMessage& record) override;
+    void write(const TLogMessage& record) override;  // at the latest when 64 KB wait
     void flush() override;
     void configure(const TLogOptions& options) override;
 
@@ -32,13 +29,10 @@ private:
     void expire_segments(const std::string& present) const;
     void see_what_became_of_segment();
 
-    void flush_regularly();
-    void write_waiting();
     size_t append(std::string_view lines);  // how much of them got there: whole lines, the rest is cut off
     bool tell_losses(const TLogMessage& next);
 
     const std::string path_;
-    std::mutex lock_;  // of all that follows
     TLogOptions options_;
     std::string waiting_;  // lines that are not written yet
     LogDay day_;           // of the last line
@@ -51,8 +45,4 @@ private:
     unsigned long lost_ = 0;  // lines, since the disk refused
     int error_ = 0;           // why it did
     std::chrono::steady_clock::time_point next_try_;
-
-    std::thread flusher_;  // of a buffer, which otherwise holds its lines until others come
-    std::condition_variable close_now_;
-    bool closing_ = false;
 };

@@ -1,4 +1,4 @@
-#include "logging/log_file.h"
+#include "logging/outputs/log_file.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -21,7 +21,6 @@ namespace {
 
 constexpr size_t buffer_size = 64 * 1024;
 constexpr auto retry_interval = std::chrono::seconds(1);
-constexpr auto longest_wait = std::chrono::seconds(1);  // of lines in the buffer
 
 struct CommonHeader {
     std::mutex lock;
@@ -63,40 +62,19 @@ void set_common_segment_header(const char* text) {
     common_header.text = text;
 }
 
-LogFile::LogFile(const std::string& path, const TLogOptions& options) : path_(path) {
-    configure(options);
-}
+LogFile::LogFile(const std::string& path, const TLogOptions& options) : path_(path), options_(options) {}
 
 LogFile::~LogFile() {
-    {
-        std::lock_guard guard(lock_);
-        closing_ = true;
-        write_waiting();
-    }
-    close_now_.notify_one();
-    if (flusher_.joinable()) flusher_.join();
+    flush();
     close_segment();
 }
 
 void LogFile::configure(const TLogOptions& options) {
-    std::lock_guard guard(lock_);
+    flush();
     options_ = options;
-    write_waiting();
-    if (options.buffering && !flusher_.joinable()) flusher_ = std::thread(&LogFile::flush_regularly, this);
-}
-
-void LogFile::flush_regularly() {
-    std::unique_lock guard(lock_);
-    while (!close_now_.wait_for(guard, longest_wait, [this] { return closing_; })) write_waiting();
-}
-
-void LogFile::flush() {
-    std::lock_guard guard(lock_);
-    write_waiting();
 }
 
 void LogFile::write(const TLogMessage& record) {
-    std::lock_guard guard(lock_);
     if (lost_ > 0 && !tell_losses(record)) {
         lost_++;
         return;
@@ -106,12 +84,11 @@ void LogFile::write(const TLogMessage& record) {
     if (segment_is_full(record, waiting_.size() - before)) {
         const std::string next = waiting_.substr(before);
         waiting_.resize(before);
-        write_waiting();
+        flush();
         open_segment();  // or the old one goes on
         waiting_ = next;
     }
-    if (!options_.buffering || record.priority >= LOG_MSG_ERROR || waiting_.size() >= buffer_size)
-        write_waiting();
+    if (waiting_.size() >= buffer_size) flush();
 }
 
 bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
@@ -191,7 +168,7 @@ void LogFile::expire_segments(const std::string& present) const {
     for (const auto& [time, path] : segments) unlink(path.c_str());
 }
 
-void LogFile::write_waiting() {
+void LogFile::flush() {
     if (waiting_.empty()) return;
     const size_t written = append(waiting_);
     if (written < waiting_.size()) {
@@ -234,10 +211,7 @@ size_t LogFile::append(std::string_view lines) {
 bool LogFile::tell_losses(const TLogMessage& next) {
     if (std::chrono::steady_clock::now() < next_try_) return false;
     const auto note = std::make_unique<TLogMessage>(next);
-    note->priority = LOG_MSG_ERROR;
-    note->ID = 0;
-    note->data = nullptr;
-    format_text(note->text, sizeof note->text, "%lu lines were lost here: %s", lost_, strerror(error_));
+    log_make_loss_note(*note, lost_, strerror(error_));
     std::string line;
     append_log_lines(line, *note, options_);
     if (append(line) < line.size()) return false;

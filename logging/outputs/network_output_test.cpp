@@ -1,4 +1,4 @@
-#include "logging/network_output.h"
+#include "logging/outputs/network_output.h"
 
 #include <gtest/gtest.h>
 
@@ -38,33 +38,85 @@ void configure(CGLogServer& log, const std::string& options, int hub_port) {
     ConfFreeObject(CFGApplication, application, 0);
 }
 
-TEST(NetworkOutput, RecordsWaitForTheHubAndKeepTheirOrder) {
+class NetworkRecords : public testing::Test {
+protected:
+    NetworkRecords() { options.spool = folder.path; }
+
+    std::unique_ptr<NetworkOutput> output(int port) const {
+        return std::make_unique<NetworkOutput>("a/b", hub_at(port).get(), options, 20);
+    }
+    static void write(NetworkOutput& output, int first, int last, size_t text_size = 10) {
+        TLogMessage record = log_record(std::string(text_size, 'a').c_str());
+        record.appDBID = 112;
+        for (record.ID = first; record.ID <= last; record.ID++) output.write(record, log_pack(record));
+    }
+    static void expect(StandInHub& hub, int first, int last) {
+        for (int id = first; id <= last; id++) ASSERT_EQ(next_event(hub), id);
+    }
+
     const TestFolder folder;
     TLogOptions options;
-    options.spool = folder.path;
+};
+
+TEST_F(NetworkRecords, WaitForTheHubAndKeepTheirOrder) {
     auto hub = std::make_unique<StandInHub>();
     const int port = hub->port();
-    TLogMessage record = log_record();
-    record.appDBID = 112;
-    {
-        NetworkOutput output("a/b", hub_at(port).get(), options, 20);
-        ASSERT_TRUE(hub->admit());
-        output.write(record);
-        EXPECT_EQ(next_event(*hub), record.ID);
+    const auto log = output(port);
+    ASSERT_TRUE(hub->admit());
+    write(*log, 1, 1);
+    expect(*hub, 1, 1);
 
-        hub.reset();
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-        for (record.ID = 1; record.ID <= 3000; record.ID++) output.write(record);
-        ASSERT_FALSE(folder.files().empty()) << "memory has no room for all";
-        const auto rights = std::filesystem::status(folder.path + folder.files()[0]).permissions();
+    hub = nullptr;
+    hub = std::make_unique<StandInHub>(port);
+    ASSERT_TRUE(wait_until([&] { return hub->has_visitor(); })) << "the loss was noticed";
+    write(*log, 2, 3000, 1000);
+    ASSERT_TRUE(wait_until([&] { return folder.files().size() > 1; })) << "memory has no room for all";
+    for (const std::string& name : folder.files()) {
+        const auto rights = std::filesystem::status(folder.path + name).permissions();
         EXPECT_EQ(static_cast<int>(rights), 0600) << "a log isn't for everybody";
-        hub = std::make_unique<StandInHub>(port);
-        ASSERT_TRUE(hub->admit());
-        for (int id = 1; id <= 3000; id++) ASSERT_EQ(next_event(*hub), id);
-        EXPECT_TRUE(folder.files().empty());
-        output.write(record);
     }
-    EXPECT_EQ(next_event(*hub), record.ID) << "the end of the log waits for it";
+    ASSERT_TRUE(hub->admit());
+    expect(*hub, 2, 3000);
+    write(*log, 3001, 3001);
+    log->end();
+    expect(*hub, 3001, 3001);
+    EXPECT_TRUE(wait_until([&] { return log->has_ended(); }));
+    EXPECT_EQ(folder.files().size(), 0u);
+}
+
+TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
+    StandInHub hub;
+    int closed_port = StandInHub().port();
+    write(*output(closed_port), 1, 20);
+    EXPECT_EQ(folder.files().size(), 1u);
+    write(*output(closed_port), 21, 40);
+    const auto log = output(hub.port());
+    write(*log, 41, 60);
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 60);
+}
+
+TEST_F(NetworkRecords, GoToAnotherHubWhenTheLogIsToldSo) {
+    StandInHub first, second;
+    const auto log = output(first.port());
+    ASSERT_TRUE(first.admit());
+    write(*log, 1, 1);
+    expect(first, 1, 1);
+    log->configure(options, hub_at(second.port()).get());
+    ASSERT_TRUE(second.admit());
+    write(*log, 2, 2);
+    expect(second, 2, 2);
+}
+
+TEST_F(NetworkRecords, StayInMemoryWhenTheDiskRefusesThem) {
+    options.spool = folder.path + "missing";
+    StandInHub hub;
+    testing::internal::CaptureStderr();
+    const auto log = output(hub.port());
+    write(*log, 1, 3000, 1000);
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 3000);
+    testing::internal::GetCapturedStderr();
 }
 
 TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
@@ -74,9 +126,9 @@ TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
     program_log = &log;
     configure(log, "(\"log\"=(\"standard\"=\"network," + folder.path + "a\"))", hub.port());
     ASSERT_TRUE(hub.admit());
-    for (int i = 0; i < 50 && folder.text().empty(); i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_NE(folder.text().find("04503 Connected to hub 'hub' at host '127.0.0.1'"), std::string::npos);
+    EXPECT_TRUE(wait_until([&] {
+        return folder.text().find("04503 Connected to hub 'hub' at host '127.0.0.1'") != std::string::npos;
+    }));
     log.message(5060);
     EXPECT_EQ(next_event(hub), 5060);
     program_log = nullptr;

@@ -1,0 +1,11 @@
+// Once the process has been told to end, everything that still waits for something shares one deadline.
+#pragma once
+
+#include <chrono>
+
+constexpr auto time_to_end = std::chrono::seconds(2);
+
+void begin_process_end();  // signal handlers may call it, too; the first call counts
+
+// Two seconds after that; while nobody has asked for the end, two seconds from now.
+std::chrono::steady_clock::time_point end_deadline();

@@ -1,0 +1,19 @@
+#include "logging/outputs/console.h"
+
+#include <utility>
+
+void Console::write(const TLogMessage& record) {
+    append_log_lines(waiting_, record, options_, day_.is_over(record, options_.utc));
+    if (++records_; waiting_.size() >= 64 * 1024) flush();
+}
+
+void Console::flush() {
+    if (records_ == 0) return;
+    std::string text;  // after a loss perhaps behind half a line
+    if (lost_ > 0) text = "\n" + std::to_string(lost_) + " records were lost here\n";
+    text += std::exchange(waiting_, {});
+    const bool written =
+        std::fwrite(text.data(), 1, text.size(), stream_) == text.size() && std::fflush(stream_) == 0;
+    const size_t records = std::exchange(records_, 0);
+    lost_ = written ? 0 : lost_ + records;
+}

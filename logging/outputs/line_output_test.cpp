@@ -1,0 +1,76 @@
+#include "logging/outputs/line_output.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "logging/testing.h"
+
+namespace {
+
+// What became of the lines, told by text. It can be made to stand still.
+struct Lines {
+    std::mutex disk;  // who holds it stops the writer
+    std::mutex lock;
+    std::string written, unflushed;
+
+    std::string text() {
+        const std::lock_guard guard(lock);
+        return written;
+    }
+};
+
+class Writer final : public LineWriter {
+public:
+    explicit Writer(Lines& lines) : lines_(lines) {}
+    void write(const TLogMessage& record) override {
+        const std::lock_guard disk(lines_.disk);
+        lines_.unflushed += record.text + std::string("\n");
+    }
+    void flush() override {
+        const std::lock_guard guard(lines_.lock);
+        lines_.written += std::exchange(lines_.unflushed, {});
+    }
+    void configure(const TLogOptions& options) override { lines_.unflushed += options.spool + '\n'; }
+
+private:
+    Lines& lines_;
+};
+
+void write(LineOutput& output, const std::string& text, int priority = LOG_MSG_DEBUG) {
+    const TLogMessage record = log_record(text.c_str(), priority);
+    output.write(record, log_pack(record));
+}
+
+TEST(LineOutput, HoldsUpNobodyAndCountsWhatItHasNoRoomFor) {
+    Lines lines;
+    constexpr int records = 3000;
+    {
+        LineOutput output(std::make_unique<Writer>(lines), {});
+        const std::lock_guard standstill(lines.disk);
+        for (int i = 0; i < records; i++) write(output, std::string(9000, 'a'));
+    }
+    const auto kept = std::count(lines.written.begin(), lines.written.end(), '\n') - 1;
+    EXPECT_GT(kept, 0);
+    EXPECT_LT(kept, records);
+    EXPECT_TRUE(lines.written.ends_with("a\n" + std::to_string(records - kept) +
+                                        " records were lost here: they came faster than they could leave\n"));
+}
+
+TEST(LineOutput, BuffersAsItsOptionsTell) {
+    Lines lines;
+    TLogOptions options;
+    LineOutput output(std::make_unique<Writer>(lines), options);
+    write(output, "at once");
+    EXPECT_TRUE(wait_until([&] { return lines.text() == "at once\n"; }));
+    options.buffering = true;
+    options.spool = "configured";
+    output.configure(options, nullptr);
+    write(output, "debug");
+    write(output, "standard", LOG_MSG_ERROR);
+    EXPECT_TRUE(wait_until([&] { return lines.text().ends_with("debug\nstandard\n"); })) << lines.text();
+    write(output, "debug");
+    EXPECT_TRUE(wait_until([&] { return lines.text().ends_with("standard\ndebug\n"); }))
+        << "nothing waits long";
+}
+
+}  // namespace

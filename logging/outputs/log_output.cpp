@@ -1,0 +1,21 @@
+#include "logging/outputs/log_output.h"
+
+#include <cstdio>
+
+#include "logging/outputs/console.h"
+#include "logging/outputs/line_output.h"
+#include "logging/outputs/log_file.h"
+#include "logging/outputs/network_output.h"
+
+std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std::string& application,
+                                             const TLogCluster* hubs, const TLogOptions& options) {
+    if (name == "network") return std::make_shared<NetworkOutput>(application, hubs, options);
+    std::unique_ptr<LineWriter> writer;
+    if (name == "stdout")
+        writer = std::make_unique<Console>(stdout, options);
+    else if (name == "stderr")
+        writer = std::make_unique<Console>(stderr, options);
+    else
+        writer = std::make_unique<LogFile>(name, options);
+    return std::make_shared<LineOutput>(std::move(writer), options);
+}

@@ -1,0 +1,59 @@
+// Sends a log's records to the hub that its options name, as messages of type 1101. While no hub can be
+// reached they wait, on disk when they are many and also over the end of the process. What was handed to a
+// connection that then breaks is lost, as the protocol has no acknowledgement.
+#pragma once
+
+#include <optional>
+
+#include "connection/loop.h"
+#include "foundation/containers/spool_files.h"
+#include "logging/outputs/log_output.h"
+#include "logging/outputs/waiting_records.h"
+#include "peers/hub_client.h"
+
+class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
+public:
+    // After both hubs failed, they are tried again every `retry_time` milliseconds.
+    NetworkOutput(const std::string& application, const TLogCluster* hubs, const TLogOptions& options,
+                  int retry_time = 10'000);
+    ~NetworkOutput() override;
+
+    // Debug records and events of category 1 stay here: two hubs would go on telling each other of them.
+    void write(const TLogMessage& record, std::string_view packed) override;
+    void configure(const TLogOptions& options, const TLogCluster* hubs) override;
+    void end() override;
+
+private:
+    WaitingRecords waiting_;
+
+    // What follows belongs to the thread.
+    void follow(const TLogCluster* hubs);
+    void OnMessage(_TQVMessage* form) override;
+    void work();  // sends what the hub takes, and moves to disk what is too much for memory
+    bool send_next();
+    bool take_block();
+    void drop_block();
+    bool send(std::string_view packed);
+    void spool();
+    void make_room();
+    void finish();
+
+    const int retry_time_;
+    std::string hubs_;  // as text
+    std::unique_ptr<QVServerPair> hub_;
+    std::unique_ptr<QVServerPair> former_hub_;  // until it has sent what it was given
+
+    // From the oldest record to the newest: block_, files_, newest_, waiting_.
+    std::string block_;                      // is being sent
+    size_t sent_ = 0;                        // bytes of it
+    const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere, and files_ is empty
+    std::optional<SpoolFiles> files_;
+    std::string newest_;     // on its way to a file
+    bool can_spool_ = true;  // not again at once after a failure
+    int spool_error_ = 0;    // the one last told
+
+    std::optional<std::chrono::steady_clock::time_point> send_until_;  // the log ends
+    Timer tick_;
+    Timer soon_;
+    Loop loop_;
+};
