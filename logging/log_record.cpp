@@ -6,6 +6,7 @@
 #include <ctime>
 
 #include "foundation/bytes.h"
+#include "foundation/lists/print_filter.h"
 #include "foundation/text/safe.h"
 
 namespace {
@@ -200,19 +201,23 @@ static void append_u16(std::string& block, size_t number) {
 std::string log_attributes_without_secrets(const void* data, int size) {
     TLogAttributes* attributes;
     if (logParseAttributes(data, size, &attributes) != 0) return {};
+    const PrintRules rules;
     std::string texts;
+    size_t count = 0;
     for (int i = 0; i < attributes->count; i++) {
         const auto& [name, value] = attributes->attributes[i];
-        const std::string_view shown = safe_stristr(name, "password") ? "*******" : value;
+        const auto shown = rules.shown(name, safe_stristr(name, "password") ? "*******" : value);
+        if (!shown) continue;
+        count++;
         texts += '\0';
         append_u16(texts, strlen(name));
         texts += name;
-        append_u16(texts, shown.size());
-        texts += shown;
+        append_u16(texts, shown->size());
+        texts += *shown;
     }
     std::string block;
     append_u16(block, texts.size() + 4);
-    append_u16(block, static_cast<size_t>(attributes->count));
+    append_u16(block, count);
     logDeleteAttributes2(attributes);
     return texts.size() + 4 <= 0xFFFF ? block + texts : std::string();
 }

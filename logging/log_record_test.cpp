@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "connection/connlib.h"
 #include "logging/testing.h"
 
 namespace {
@@ -121,6 +122,18 @@ TEST(LogRecord, HidesPasswords) {
     EXPECT_EQ(log_attributes_without_secrets(secret.data(), static_cast<int>(secret.size())),
               from_hexadecimal("001B 0001 00") + std::string("\0\x0BOldPassWord\0\x07*******", 22));
     EXPECT_EQ(log_attributes_without_secrets(secret.data(), 3), "");
+
+    const auto filtered = [](const char* rule) {
+        const KVListOwner rules(TKVListFromString(rule));
+        testing::internal::CaptureStderr();
+        ConnSetTKVListPrintFilter(nullptr, rules.get());
+        const std::string block = log_attributes_without_secrets(attributes.data(), 13);
+        ConnSetTKVListPrintFilter(nullptr, nullptr);
+        testing::internal::GetCapturedStderr();
+        return block;
+    };
+    EXPECT_TRUE(filtered("IID=hide").ends_with(std::string("\0\x04****", 6)));
+    EXPECT_EQ(filtered("IID=skip"), from_hexadecimal("0004 0000"));
 }
 
 TEST(LogRecord, AClusterNamesOneOrTwoHubs) {

@@ -6,6 +6,7 @@
 
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
+#include "foundation/lists/print_filter.h"
 #include "foundation/text/safe.h"
 #include "server/events.h"
 
@@ -91,15 +92,21 @@ void CGCfgApplication::DumpUserPoperties(const char* header) const {
 
 void CGCfgApplication::DumpKVList(const char* header, const TKVList* list) {
     if (header) _traceHigh("%s\n", header);
+    const PrintRules rules;
     for (const TKVPair* pair = list ? list->list : nullptr; pair; pair = pair->kv_next) {
-        const bool secret = safe_stristr(pair->key, "password") != nullptr;
-        if (pair->type == KVTypeList)
-            DumpKVList(nullptr, TKVListListValue(pair));
-        else if (secret && (pair->type == KVTypeString || pair->type == KVTypeInt))
-            _traceHigh("Option '%s'='%s'\n", pair->key, "*******");
-        else if (pair->type == KVTypeString)
-            _traceHigh("Option '%s'='%s'\n", pair->key, TKVListStringValue(pair));
+        std::string value;
+        if (pair->type == KVTypeString)
+            value = TKVListStringValue(pair);
         else if (pair->type == KVTypeInt)
-            _traceHigh("Option '%s'='%d'\n", pair->key, TKVListIntValue(pair));
+            value = std::to_string(TKVListIntValue(pair));
+        else if (pair->type != KVTypeList)
+            continue;
+        else if (!rules.setting(pair->key).hides_all()) {
+            DumpKVList(nullptr, TKVListListValue(pair));
+            continue;
+        }
+        if (safe_stristr(pair->key, "password")) value = "*******";
+        if (const auto shown = rules.shown(pair->key, value))
+            _traceHigh("Option '%s'='%s'\n", pair->key, shown->c_str());
     }
 }

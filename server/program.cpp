@@ -1,15 +1,20 @@
 #include "server/program.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <string>
+#include <thread>
 
 #include "configuration/cfgoper.h"
 #include "connection/connlib.h"
 #include "foundation/files/command_line.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/safe.h"
+#include "foundation/threads/process_end.h"
 #include "foundation/threads/threads.h"
 #include "foundation/version.h"
 #include "peers/agent_client.h"
@@ -98,6 +103,9 @@ void g_print_version() {
     print_version(system_version, build);
 }
 void g_shutdown_app() {
+    constexpr unsigned patience = 10;  // seconds
+    begin_process_end();
+    alarm(patience);  // ends a process whose end stands still, too, as on a disk that no longer answers
     CGServerManager::instance()->shutdown();
 }
 
@@ -141,8 +149,18 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo) {
     log.message(5063);
     ConfCleanup();
     if (result == 0) Close_SVKLayer();  // an orderly end; without it the agent starts the server again
+    return 0;
+}
+
+void end_process(int exit_code) {
+    begin_process_end();
     comlib_set_print_func(nullptr, nullptr);
     CGQVLogSystem::destroy_instance();
-    conn_cleanup();
-    return 0;
+    static std::promise<void> printed;
+    std::thread([] {
+        std::fflush(stdout);
+        printed.set_value();
+    }).detach();
+    printed.get_future().wait_until(end_deadline());
+    _exit(exit_code);  // exit() would wait for whoever doesn't read standard output
 }

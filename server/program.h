@@ -11,3 +11,6 @@ void print_banner(int argc, char** argv);
 // segments.
 void PrintVersions();
 void InitLogHeader();
+
+// The last step on every way out: ends the log, and waits no longer than end_deadline() for anybody.
+[[noreturn]] void end_process(int exit_code);

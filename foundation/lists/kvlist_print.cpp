@@ -132,9 +132,7 @@ public:
 
     int OnList(const char* key, int klen, const void* list, int llen) override {
         const Setting setting = rules.setting({key, size_t(klen)});
-        if (setting.filt_type == KVFilterSkip || setting.filt_type == KVFilterHide ||
-            setting.filt_type == KVFilterTruncate)
-            return print(key, klen, setting, "");
+        if (setting.hides_all()) return print(key, klen, setting, "");
         m_proc(m_fp, "%s", (start(key, klen) + "(list) ").c_str());
         level += klen + 9;  // as wide as what was just printed
         new_line = false;

@@ -212,6 +212,20 @@ std::shared_ptr<const KVListFilter> installed_print_filter() {
     return home ? home->get() : nullptr;
 }
 
+std::optional<std::string> PrintRules::shown(std::string_view key, std::string_view value) const {
+    const Setting how = setting(key);
+    switch (how.filt_type) {
+        case KVFilterSkip:
+            return std::nullopt;
+        case KVFilterHide:
+            return "****";
+        case KVFilterTruncate:
+            return "";
+        default:
+            return how.filt_char_param_1 + how.starred(std::string(value)) + how.filt_char_param_2;
+    }
+}
+
 int TKVListSetPrintFilter(const TKVList* logFilter, const TKVList* logFilterData) {
     const PrintFilterHome* home = print_filter_home;
     return home ? home->set(logFilter, logFilterData) : 1000;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,6 +31,9 @@ struct _filterTypeAndParameters {
 
     _filterTypeAndParameters(int type = KVFilterCopy) : filt_type(type) {}
 
+    bool hides_all() const {
+        return filt_type == KVFilterSkip || filt_type == KVFilterHide || filt_type == KVFilterTruncate;
+    }
     bool partial() const { return filt_type >= KVFilterHideFirst && filt_type <= KVFilterUnhideLast; }
     // What the partial types hide of a value's characters or bytes: from `first` on, before `second`.
     std::pair<size_t, size_t> hidden(size_t length) const;
@@ -79,6 +83,8 @@ public:
         if (filter_) filter_->Find(key.data(), static_cast<int>(key.size()), setting);
         return setting;
     }
+    // The value as a log may show it; nothing when not even the key may stand there.
+    std::optional<std::string> shown(std::string_view key, std::string_view value) const;
 
 private:
     std::shared_ptr<const KVListFilter> filter_;
