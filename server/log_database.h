@@ -31,12 +31,17 @@ struct LogDatabaseSettings {
 
 class LogDatabase {
 public:
+    LogDatabase();
+    ~LogDatabase();
+
     void follow(LogDatabaseSettings now);        // main thread: at the start and after every change
     void store(std::string_view packed_record);  // listener thread: a copy into bounded memory
     void stop();  // main thread, on every way out: waits a second for answers; what is left goes to files
 
 private:
-    std::atomic<bool> is_on_ = false;
+    class Thread;
+    std::unique_ptr<Thread> thread_;   // from the first time that storage is on
+    std::atomic<bool> is_on_ = false;  // and the thread is there
 };
 
 LogDatabase& log_database();

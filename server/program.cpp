@@ -11,6 +11,7 @@
 
 #include "configuration/cfgoper.h"
 #include "connection/connlib.h"
+#include "database/database.h"
 #include "foundation/files/command_line.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/safe.h"
@@ -59,7 +60,7 @@ std::vector<Component> components() {
         {"gthreadlib", gthreadlib_get_version_info()},
         {"kestrinlib", kestrinlib_get_version_info()},
         {"svklib", svklib_get_version_info()},
-        {"dblib", "none"},
+        {"dblib", dblib_get_version_info()},
     };
 }
 

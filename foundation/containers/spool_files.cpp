@@ -136,6 +136,27 @@ SpoolFiles::Place SpoolFiles::find(const SpoolFile& file) {
     return std::find_if(files_.begin(), files_.end(), [&](const SpoolFile& one) { return &one == &file; });
 }
 
+bool SpoolFiles::append(const SpoolFile& file, std::string_view records) {
+    const int descriptor = open(file.path.c_str(), O_WRONLY | O_APPEND | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    size_t written = 0;
+    ssize_t count = 0;
+    while (written < records.size() &&
+           (count = ::write(descriptor, records.data() + written, records.size() - written)) > 0)
+        written += static_cast<size_t>(count);
+    const int error = errno;
+    const bool is_whole = written == records.size();
+    if (is_whole) {
+        find(file)->size += written;
+        size_ += written;
+    } else if (ftruncate(descriptor, static_cast<off_t>(file.size)) != 0) {
+        // A reader passes over the piece of a record at the end.
+    }
+    close(descriptor);
+    errno = error;
+    return is_whole;
+}
+
 bool SpoolFiles::set_label(const SpoolFile& file, uint64_t label) {
     const std::string path = path_of(file.place, label);
     if (rename(file.path.c_str(), path.c_str()) != 0) return false;

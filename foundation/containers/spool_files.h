@@ -41,6 +41,7 @@ public:
 
     // These claim the name, if need be. On failure they leave all as it was, and errno tells why.
     const SpoolFile* add(std::string_view records, uint64_t label = 0);  // the newest; null on failure
+    bool append(const SpoolFile& file, std::string_view records);
     bool set_label(const SpoolFile& file, uint64_t label);
     struct Part {
         std::string_view records;

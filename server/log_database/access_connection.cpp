@@ -1,0 +1,170 @@
+#include "server/log_database/access_connection.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "foundation/lists/xkvlist.h"
+
+constexpr unsigned long useful_requests = 1000;  // unanswered ones; more would only take memory
+
+AccessConnection::AccessConnection(Waiting& waiting, unsigned long most_unanswered)
+    : waiting_(waiting), most_unanswered_(most_unanswered ? most_unanswered : useful_requests) {}
+
+AccessConnection::~AccessConnection() {
+    if (handle_ >= 0) DCloseServer(handle_);
+}
+
+bool AccessConnection::open(const CfgApplication* own, const CfgApplication* access_point,
+                            XKVList* parameters) {
+    DOPENSERVERPARAM how{};
+    how.size = sizeof how;
+    how.mode = DB_ASYNC;
+    how.flags = DB_CONFIGURE | DB_WHOLE_BATCHES | DB_DISPATCH_AT_ONCE | DB_KEEP_HANDLE | DB_CASE_AS_DELIVERED;
+    how.nclients = 1;
+    how.conn_param = parameters;
+    how.application = own;
+    how.db_access_point = access_point;
+    how.fnDispatch = on_event;
+    how.app_data = this;
+    while (DPopErrorMessage(nullptr, nullptr, nullptr)) continue;
+    handle_ = DOpenServerX(&how);
+    if (handle_ < 0) {
+        const char* reason = DPopErrorMessage(nullptr, nullptr, nullptr);
+        failure_ = reason ? reason : "it can't be opened";
+        return false;
+    }
+    while (!is_open_ && !is_lost_ && !waiting_.must_end()) waiting_.poll(1000);
+    return is_open_ && !is_lost_;
+}
+
+// ---- what comes -----------------------------------------------------------------------------------------
+
+long AccessConnection::on_event(DEvent* event) {
+    static_cast<AccessConnection*>(event->app_data)->received(*event);
+    return 0;
+}
+
+void AccessConnection::received(const DEvent& event) {
+    switch (event.nMsgID) {
+        case MSG_DBOPENED:
+            is_open_ = true;
+            break;
+        case MSG_CONNLOST:
+        case MSG_LOSTDB:
+        case MSG_DISCONNECTED:
+            lose(event);
+            break;
+        case MSG_ERROR:
+            if (!is_open_ || event.nStatus == database_error::notConnected)
+                lose(event);
+            else
+                answered(event);
+            break;
+        case MSG_RETRIEVED:
+            if (event.nStatus == DBM_SUCCESS)
+                keep_row(event);
+            else if (event.nStatus == DBM_EMPTY || event.nStatus == DBM_NOMORE)
+                answered(event);
+            break;
+        case MSG_RETRIEVED2:
+            keep_row(event);
+            break;
+        case MSG_CREATEDBIND:
+            keep_row(event);
+            answered(event);
+            break;
+        case MSG_DONE:
+        case MSG_COMMITED:
+        case MSG_SQLEXECUTED:
+        case MSG_PROCCOMPLETED:
+            answered(event);
+            break;
+    }
+}
+
+static std::string error_text(const DEvent& event) {
+    const char* text = event.pRecord ? TKVListGetStringValue(event.pRecord, "dbmerror") : nullptr;
+    std::string line = text ? text : "";
+    line.erase(line.find_last_not_of(" \n") + 1);
+    std::replace(line.begin(), line.end(), '\n', ' ');
+    return line;
+}
+
+void AccessConnection::lose(const DEvent& event) {
+    is_lost_ = true;
+    if (failure_.empty()) failure_ = error_text(event);
+}
+
+void AccessConnection::answered(const DEvent& event) {
+    if (unanswered_.empty() || unanswered_.front().id != event.nRequestID) return;
+    if (event.nMsgID == MSG_RETRIEVED && unanswered_.front().is_call) return;
+    unanswered_.pop_front();
+    if (event.nMsgID == MSG_ERROR && answer_.outcome == Answer::done)
+        answer_ = {Answer::refused, event.nStatus, error_text(event)};
+}
+
+void AccessConnection::keep_row(const DEvent& event) {
+    row_.clear();
+    if (const DBRecords* rows = event.pRecord2) {
+        for (int column = 0; rows->nRows > 0 && column < rows->nCols; column++)
+            row_.emplace_back(rows->names[column], rows->values[column]);
+        return;
+    }
+    for (const TKVPair* pair = event.pRecord ? event.pRecord->list : nullptr; pair; pair = pair->kv_next) {
+        if (pair->type == KVTypeString) row_.emplace_back(pair->key, pair->_value._string_value);
+        if (pair->type == KVTypeInt) row_.emplace_back(pair->key, std::to_string(pair->_value._int_value));
+    }
+}
+
+std::string AccessConnection::value(const char* name) {
+    const auto found = std::find_if(row_.begin(), row_.end(), [name](const auto& pair) {
+        return strcasecmp(pair.first.c_str(), name) == 0;
+    });
+    return found == row_.end() ? "" : found->second;
+}
+
+// ---- what is sent ---------------------------------------------------------------------------------------
+
+void AccessConnection::sent(int id, bool is_call) {
+    if (id == -1) {
+        is_lost_ = true;
+        return;
+    }
+    if (unanswered_.empty()) row_.clear();
+    unanswered_.push_back({id, is_call});
+    while (unanswered_.size() >= most_unanswered_ && !is_lost_ && !waiting_.is_too_late())
+        waiting_.poll(1000);
+}
+
+bool AccessConnection::prepare(const std::string& statement, std::span<const LogColumn> columns,
+                               DBindingData& rows) {
+    if (DGetProtocolVersion(handle_) <= VERSION_BINARY_DATA) return false;
+    const XKVListOwner definitions(XKVListCreate());
+    for (const LogColumn& column : columns) {
+        const char name[] = {':', column.placeholder, '\0'};
+        XKVListAddPair(definitions.get(), XKVuPairInt(name, column.type, column.size));
+    }
+    const int request = DOpenBindingEx(handle_, statement.c_str(), definitions.get(), 0, &rows);
+    if (request != -1) sent(request);
+    return request != -1;
+}
+
+void AccessConnection::insert(int binding, DBindingData& rows) {
+    sent(DExecuteBindingEx(handle_, binding, &rows, 0));
+    DReInitBindingData(&rows);
+}
+
+DatabaseConnection::Answer AccessConnection::wait() {
+    while (!unanswered_.empty() && !is_lost_ && !waiting_.is_too_late()) waiting_.poll(1000);
+    if (!unanswered_.empty() || is_lost_) return {Answer::lost, 0, failure_};
+    return std::exchange(answer_, {});
+}
+
+void AccessConnection::pause(int milliseconds) {
+    using Clock = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
+    for (auto now = Clock::now(); now < end && !is_lost_ && !waiting_.must_end(); now = Clock::now())
+        waiting_.poll(static_cast<int>((end - now) / std::chrono::milliseconds(1)) + 1);
+}

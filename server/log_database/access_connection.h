@@ -1,0 +1,62 @@
+// A connection to the log database through the access layer.
+#pragma once
+
+#include <deque>
+
+#include "server/log_database/connection.h"
+
+// How the thread waits: events are handled meanwhile, and waiting records are looked after.
+class Waiting {
+public:
+    virtual void poll(int milliseconds) = 0;  // shorter when something happens
+    virtual bool must_end() = 0;              // soon, but answers are waited for
+    virtual bool is_too_late() = 0;           // for answers, too
+    virtual ~Waiting() = default;
+};
+
+class AccessConnection : public DatabaseConnection {
+public:
+    // `most_unanswered` requests may be under way; 0: as many as are useful.
+    AccessConnection(Waiting& waiting, unsigned long most_unanswered);
+    ~AccessConnection() override;
+
+    bool open(const CfgApplication* own, const CfgApplication* access_point, XKVList* parameters);
+    int socket() const { return DGetSocket(handle_); }
+    const std::string& failure() const { return failure_; }  // why it didn't open, or ended
+
+private:
+    struct Request {
+        int id;
+        bool is_call;  // its rows come before its end
+    };
+
+    static long on_event(DEvent* event);
+    void received(const DEvent& event);
+    void answered(const DEvent& event);
+    void lose(const DEvent& event);
+    void keep_row(const DEvent& event);
+    void sent(int id, bool is_call = false);
+
+    void begin() override { sent(DBeginTransaction(handle_)); }
+    void commit() override { sent(DCommitTransaction(handle_)); }
+    void rollback() override { sent(DRollbackTransaction(handle_)); }
+    void execute(const std::string& statement) override { sent(DExecSQL(handle_, statement.c_str())); }
+    void call(const std::string& procedure) override { sent(DExecProc(handle_, procedure.c_str()), true); }
+    bool prepare(const std::string& statement, std::span<const LogColumn> columns,
+                 DBindingData& rows) override;
+    void insert(int binding, DBindingData& rows) override;
+    Answer wait() override;
+    std::string value(const char* name) override;
+    bool must_end() override { return waiting_.must_end(); }
+    void pause(int milliseconds) override;
+    void wait_for_records(int milliseconds) override { waiting_.poll(milliseconds); }
+
+    Waiting& waiting_;
+    const size_t most_unanswered_;
+    int handle_ = -1;
+    bool is_open_ = false, is_lost_ = false;
+    std::string failure_;
+    std::deque<Request> unanswered_;  // answers come in this order
+    Answer answer_;                   // to what was sent since the last wait()
+    std::vector<std::pair<std::string, std::string>> row_;
+};

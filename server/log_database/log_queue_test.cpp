@@ -1,0 +1,150 @@
+#include "server/log_database/log_queue.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "foundation/files/whole_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using std::string;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Texts = std::vector<string>;
+
+class WaitingRecords : public testing::Test {
+protected:
+    WaitingRecords() { fs::create_directory(folder); }
+    ~WaitingRecords() override { fs::remove_all(folder); }
+
+    static Texts texts(const string& records) {
+        Texts found;
+        std::string_view rest = records;
+        for (LogQueue::Record record; LogQueue::next_record(rest, record);) found.emplace_back(record.packed);
+        return found;
+    }
+    // Takes all, as a writer does.
+    static Texts drain(LogQueue& queue) {
+        Texts found;
+        while (const LogBatch* batch = queue.next()) {
+            for (string& text : texts(queue.records_of(*batch))) found.push_back(std::move(text));
+            queue.remove(*batch);
+        }
+        return found;
+    }
+    static void add(LogQueue& queue, int from, int to) {
+        for (int i = from; i <= to; i++) queue.add(std::to_string(i));
+    }
+    static Texts numbers(int from, int to) {
+        Texts texts;
+        for (int i = from; i <= to; i++) texts.push_back(std::to_string(i));
+        return texts;
+    }
+    size_t files() const { return std::distance(fs::directory_iterator(folder), fs::directory_iterator()); }
+
+    const fs::path folder = fs::path(testing::TempDir()) / ("log_queue" + std::to_string(getpid()));
+    const string name = folder / "$dbqueue.qsp-12";
+};
+
+TEST_F(WaitingRecords, OutliveTheProcessInTheirOrder) {
+    {
+        LogQueue queue(name);
+        add(queue, 1, 2500);
+        LogBatch* first = queue.next();
+        queue.set_first_id(*first, 77);  // its commit was sent and not answered
+        queue.save();
+    }
+    LogQueue queue(name);
+    add(queue, 2501, 2502);
+    EXPECT_EQ(queue.next()->first_id, 77U);
+    EXPECT_EQ(drain(queue), numbers(1, 2502));
+    EXPECT_LE(files(), 1U);  // the lock
+}
+
+TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
+    LogQueue queue(name);
+    const string large(3'000'000, 'x');  // more than a file usually holds, when there are two
+    EXPECT_EQ(queue.next(), nullptr);
+    EXPECT_TRUE(queue.add("first")) << "the writer sleeps";
+    EXPECT_FALSE(queue.add(large));
+    EXPECT_TRUE(queue.add(large));
+    queue.tidy();
+    EXPECT_EQ(files(), 3U);
+    queue.add("last");
+    EXPECT_THAT(drain(queue), ElementsAre("first", large, large, "last"));
+}
+
+TEST_F(WaitingRecords, StayInMemoryWhenNoFileCanBeWritten) {
+    fs::remove_all(folder);
+    LogQueue queue(name);
+    const string record(1'000'000, 'x');
+    for (int i = 0; i < 10; i++) queue.add(record + std::to_string(i));
+    queue.tidy();
+    const Texts kept = drain(queue);
+    ASSERT_EQ(kept.size(), 10U);
+    EXPECT_EQ(kept[9], record + "9");
+
+    for (int i = 0; i < 100; i++) queue.add(record + std::to_string(i));
+    EXPECT_EQ(drain(queue).back(), record + "99") << "the oldest go first";
+}
+
+TEST_F(WaitingRecords, AreSplitUntilOneStandsAlone) {
+    for (const bool in_files : {false, true}) {
+        LogQueue queue(name);
+        add(queue, 1, 5);
+        if (in_files) queue.save();
+        while (queue.split(*queue.next())) continue;
+        LogBatch* first = queue.next();
+        EXPECT_THAT(texts(queue.records_of(*first)), ElementsAre("1"));
+        first->is_aside = true;
+        EXPECT_THAT(texts(queue.records_of(*queue.next())), ElementsAre("2"));
+        queue.bring_back();
+        EXPECT_EQ(drain(queue), numbers(1, 5));
+    }
+}
+
+TEST_F(WaitingRecords, ObeyTheLimits) {
+    LogQueue queue(name);
+    add(queue, 1, 1500);
+    queue.save();
+    add(queue, 1501, 2700);
+    queue.limit(500, 60);
+    EXPECT_EQ(drain(queue), numbers(2201, 2700));
+
+    add(queue, 1, 1200);
+    queue.save();
+    queue.limit(700, 0);
+    queue.limit(700, 0);
+    EXPECT_EQ(drain(queue), numbers(501, 1200));
+
+    // A file of records from 1970, but for the last one.
+    add(queue, 1, 3);
+    queue.save();
+    const fs::path file = [&] {
+        for (const auto& entry : fs::directory_iterator(folder))
+            if (entry.path().extension() == ".qsp") return entry.path();
+        return fs::path();
+    }();
+    string content = *read_whole_file(file);
+    for (const size_t at : {size_t{0}, content.size() / 3})
+        content.replace(at + 5, sizeof(long), sizeof(long), '\0');
+    replace_file(file, content);
+    queue.limit(0, 60);
+    EXPECT_THAT(drain(queue), ElementsAre("3"));
+}
+
+TEST_F(WaitingRecords, VanishWhenStorageIsSwitchedOff) {
+    LogQueue queue(name);
+    add(queue, 1, 1500);
+    queue.next();
+    queue.save();
+    add(queue, 1, 5);
+    queue.discard();
+    EXPECT_THAT(drain(queue), IsEmpty());
+    EXPECT_LE(files(), 1U);
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// A log record on its way to the tables of the log database: one row for the message, one for each attribute.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "logging/log_record.h"
+
+struct LogRow {
+    struct Attribute {
+        uint64_t id;  // of its own, in schema 7.0
+        std::string name, value;
+    };
+
+    TLogMessage message;
+    std::vector<Attribute> attributes;
+    uint64_t id = 0;
+    time_t written = 0;
+
+    bool read(std::string_view packed_record);  // false: it is none
+    // For a database that refuses the bytes as they came: every one above 127 becomes a question mark.
+    void replace_foreign_bytes();
+    bool is_utf8() const;
+};

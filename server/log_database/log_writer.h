@@ -1,0 +1,83 @@
+// Brings the waiting log records into the tables, each of them once: a batch is a transaction, and leaves the
+// queue when the database has answered its commit.
+//
+// What is refused goes again in halves until a record stands alone. It is dropped when the database takes
+// another one in its place; else the fault isn't in the records, and they wait.
+#pragma once
+
+#include <optional>
+
+#include "server/log_database/connection.h"
+#include "server/log_database/filter.h"
+#include "server/log_database/log_queue.h"
+#include "server/log_database/record_ids.h"
+
+struct LogWriterSettings {
+    DatabaseType engine;
+    bool wide;   // the database has wide texts
+    bool bound;  // insert with prepared statements
+    int id_range, id_range_growth;
+};
+
+class LogWriter {
+public:
+    LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid);
+
+    // Writes until the connection is lost or must end.
+    void serve(DatabaseConnection& connection, const LogWriterSettings& settings);
+
+private:
+    using Answer = DatabaseConnection::Answer;
+    enum class State { asks_for_schema, writes, lost };
+
+    // Rows for a prepared statement.
+    struct Binding {
+        ~Binding() { DDestroyBindingData(&rows); }
+        int id = -1;
+        DBindingData rows{};
+    };
+
+    Answer wait();
+    void find_schema();
+    void prepare_inserts();
+    bool prepare(Binding& binding, const std::string& statement, std::span<const LogColumn> columns);
+    bool reserve_ids(size_t count);
+    bool give_ids(uint64_t id);
+
+    void store(LogBatch& batch);
+    Answer send(LogBatch& batch);
+    bool send_rows(std::string_view records, bool is_plain, uint64_t& first_id);
+    void send_row();
+    void send_bound_rows();
+
+    void finish(const LogBatch& batch);
+    void remove(const LogBatch& batch);
+    void refuse(LogBatch& batch, const Answer& answer);
+    void judge(LogBatch& batch, const std::string& reason);
+    bool would_take_another();
+
+    LogQueue& queue_;
+    const CGQVFilterManager& filter_;
+    ClockIds clock_ids_;
+
+    // Of the present connection.
+    DatabaseConnection* connection_ = nullptr;
+    LogWriterSettings settings_{};
+    State state_ = State::lost;
+    LogSchema schema_ = LogSchema::v6x;
+    std::optional<LogStatements> statements_;
+    std::optional<Binding> messages_, attributes_;  // both or none
+    RangeIds range_ids_;
+    int id_range_ = 0;
+    bool refuses_foreign_bytes_ = false;  // texts that aren't UTF-8 lose theirs from the start
+
+    // Of the present batch.
+    LogRow row_;
+    size_t rows_ = 0;
+    std::string first_row_query_;
+    bool has_foreign_bytes_ = false;  // its last row
+
+    LogRow good_row_;          // that was stored last
+    bool is_failing_ = false;  // from the first refusal until all that was refused is stored or dropped
+    bool is_waiting_told_ = false;
+};

@@ -1,0 +1,214 @@
+#include "server/log_database/log_writer.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <memory>
+
+namespace {
+
+namespace fs = std::filesystem;
+using std::string;
+
+// Keeps rows by their IDs, and refuses or loses what a test wants. It outlives its connections.
+class Tables : public DatabaseConnection {
+public:
+    std::map<uint64_t, string> rows;  // ID and text
+    std::function<bool(const string& text)> refuses = [](auto&) { return false; };
+    int requests_left = 1 << 30;     // then the connection ends
+    bool commits_when_lost = false;  // though nobody hears of it
+    std::function<void()> on_pause = [] {};
+
+    void reconnect() {
+        lost_ = idle_ = false;
+        failed_ = {};
+        fresh_.clear();
+    }
+    std::vector<string> texts() const {
+        std::vector<string> all;
+        for (const auto& [id, text] : rows) all.push_back(text);
+        std::sort(all.begin(), all.end());
+        return all;
+    }
+    bool was_lost() const { return lost_; }
+
+private:
+    bool take_request() {
+        if (!lost_ && requests_left-- <= 0) lost_ = true;
+        return !lost_;
+    }
+    void begin() override {
+        take_request();
+        fresh_.clear();
+    }
+    void commit() override {
+        if (take_request() || std::exchange(commits_when_lost, false)) rows.merge(fresh_);
+        fresh_.clear();
+    }
+    void rollback() override {
+        take_request();
+        fresh_.clear();
+    }
+    void execute(const string& statement) override {
+        value_.clear();
+        if (!take_request()) return;
+        if (statement.find("PARAM_VALUE") != string::npos) {
+            value_ = "8.0";
+        } else if (statement.starts_with("SELECT ID")) {
+            const string id = statement.substr(statement.find("ID = ") + 5);
+            if (rows.contains(std::stoull(id))) value_ = id;
+        } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
+            const size_t values = statement.find("VALUES (") + 8, text = statement.rfind(",'") + 2;
+            insert(std::stoull(statement.substr(values)),
+                   statement.substr(text, statement.rfind('\'') - text));
+        }
+    }
+    void call(const string&) override {
+        take_request();
+        next_id_ += 100;
+    }
+    bool prepare(const string&, std::span<const LogColumn> columns, DBindingData& rows) override {
+        rows.version = database_protocol_version;
+        value_ = std::to_string(columns.size());
+        return take_request();
+    }
+    void insert(int binding, DBindingData& data) override {
+        const char* at = data.buf;
+        for (int row = 0; row < data.nRow && take_request(); row++) {
+            std::vector<string> values;
+            for (int i = 0; i < binding; i++, at += values.back().size() + 2) values.emplace_back(at + 1);
+            if (binding > 10) insert(std::stoull(values[0]), values[12]);
+        }
+        DReInitBindingData(&data);
+    }
+    void insert(uint64_t id, const string& text) {
+        if (refuses(text)) failed_ = {Answer::refused, 5, "no such text"};
+        if (rows.contains(id) || !fresh_.emplace(id, text).second)
+            failed_ = {Answer::refused, 5, "duplicate"};
+    }
+    Answer wait() override { return lost_ ? Answer{Answer::lost} : std::exchange(failed_, {}); }
+    string value(const char* name) override {
+        if (string(name) == "aFirstId") return std::to_string(next_id_ - 99);
+        return string(name) == "aMaxId" ? std::to_string(next_id_) : value_;
+    }
+    bool must_end() override { return idle_; }
+    void pause(int) override { on_pause(); }
+    void wait_for_records(int) override { idle_ = true; }
+
+    std::map<uint64_t, string> fresh_;  // of the transaction
+    Answer failed_;
+    string value_;
+    uint64_t next_id_ = 0;
+    bool lost_ = false, idle_ = false;
+};
+
+class Writing : public testing::TestWithParam<bool> {
+protected:
+    Writing() {
+        fs::create_directory(folder);
+        queue.emplace(folder / "queue");
+    }
+    ~Writing() override { fs::remove_all(folder); }
+
+    void add(const string& text) {
+        TLogMessage record{};
+        record.ID = 5000;
+        record.priority = LOG_MSG_INTERACTION;
+        log_copy_text(record.text, text);
+        long length = 0;
+        const std::unique_ptr<unsigned char, decltype(&free)> packed(log_pack_on_heap(record, &length), free);
+        queue->add({reinterpret_cast<char*>(packed.get()), static_cast<size_t>(length)});
+        added.push_back(text);
+        std::sort(added.begin(), added.end());
+    }
+    void add_numbers(int count) {
+        for (int i = 0; i < count; i++) add("record " + std::to_string(i));
+    }
+    // Until nothing waits.
+    void write() {
+        LogWriter writer(*queue, filter, 1);
+        do {
+            tables.reconnect();
+            writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+        } while (tables.was_lost());
+    }
+
+    const fs::path folder = fs::path(testing::TempDir()) / ("log_writer" + std::to_string(getpid()));
+    std::optional<LogQueue> queue;
+    CGQVFilterManager filter;
+    Tables tables;
+    std::vector<string> added;
+};
+
+INSTANTIATE_TEST_SUITE_P(AsTextsAndBound, Writing, testing::Bool());
+
+TEST_P(Writing, LeavesOutOnlyWhatTheDatabaseRefuses) {
+    add_numbers(2500);
+    queue->save();  // some in files, some in memory
+    for (const char* text : {"bad 1", "bad 2", "good", "bad 3"}) add(text);
+    tables.refuses = [](const string& text) { return text.starts_with("bad") || text.ends_with("77"); };
+    write();
+    std::erase_if(added, tables.refuses);
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, KeepsEverythingWhileTheFaultIsNotInTheRecords) {
+    add_numbers(1500);
+    int pauses = 0;
+    // Nothing fits but what is short, as on a full disk.
+    tables.refuses = [](const string& text) { return text.size() > 8; };
+    tables.on_pause = [&] {
+        if (++pauses == 30) tables.refuses = [](const string&) { return false; };
+    };
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
+    for (const bool commits : {false, true})
+        for (int requests = 0; requests < 40; requests++) {
+            SCOPED_TRACE(requests);
+            tables.rows.clear();
+            added.clear();
+            add_numbers(10);
+            if (requests % 2) queue->save();
+            tables.requests_left = requests;
+            tables.commits_when_lost = commits;
+            tables.reconnect();
+            LogWriter(*queue, filter, 1).serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+            queue->save();  // the next process goes on
+            queue.emplace(folder / "queue");
+            tables.requests_left = 1 << 30;
+            write();
+            ASSERT_EQ(tables.texts(), added);
+        }
+}
+
+TEST_P(Writing, ReplacesBytesThatTheDatabaseDoesNotKnow) {
+    add("gr\xFC\xDF");
+    add("grüß");
+    tables.refuses = [](const string& text) { return text.find('\xFC') != string::npos; };
+    write();
+    EXPECT_THAT(tables.texts(), testing::UnorderedElementsAre("gr??", "grüß"));
+}
+
+TEST_P(Writing, PassesOverARecordThatEndsEachConnection) {
+    add_numbers(20);
+    add("poison");
+    tables.refuses = [&](const string& text) {
+        if (text == "poison") tables.requests_left = 0;
+        return false;
+    };
+    for (int i = 0; i < 100 && queue->next(); i++) {
+        tables.requests_left = 1 << 30;
+        tables.reconnect();
+        LogWriter(*queue, filter, 1).serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+    }
+    std::erase(added, "poison");
+    EXPECT_EQ(tables.texts(), added);
+}
+
+}  // namespace

@@ -1,0 +1,22 @@
+-- The tables in which the hub stores log records, for PostgreSQL; times are UTC. The hub asks for the version: 6.x
+-- has the first block, 7.0 the first two, 8.0 all three.
+
+CREATE TABLE G_LOG_SCHEMA_INFO (PARAM_NAME varchar(64), PARAM_VALUE varchar(64));
+CREATE TABLE G_LOG_MESSAGES (
+  MESSAGE_ID integer, TIMEGENERATED timestamp, TIMEWRITTEN timestamp, PRIORITY integer,
+  ORIGIN integer, CATEGORY integer, DATALEN integer, APPDBID bigint, APPTYPE integer,
+  APPNAME varchar(255), HOSTNAME varchar(255), MESSAGETEXT varchar(255));
+
+INSERT INTO G_LOG_SCHEMA_INFO VALUES ('VERSION', '7.0');
+ALTER TABLE G_LOG_MESSAGES ADD ID bigint PRIMARY KEY;
+CREATE TABLE G_LOG_ATTRS (ID bigint PRIMARY KEY, LRID bigint, MESSAGE_ID integer,
+  ATTR_NAME varchar(255), ATTR_VALUE varchar(255));
+
+INSERT INTO G_LOG_SCHEMA_INFO VALUES ('VERSION', '8.0');
+ALTER TABLE G_LOG_MESSAGES ADD ATTRSCOUNT integer;
+CREATE SEQUENCE SQ_ATTR_ID;
+CREATE TABLE G_LOG_RANGE (NEXT_ID bigint);
+INSERT INTO G_LOG_RANGE VALUES (1);
+CREATE FUNCTION G_LOG_GET_RANGE(aRangeSize integer, OUT aFirstId bigint, OUT aMaxId bigint)
+LANGUAGE sql AS $$ UPDATE G_LOG_RANGE SET NEXT_ID = NEXT_ID + aRangeSize
+                   RETURNING NEXT_ID - aRangeSize, NEXT_ID - 1 $$;
