@@ -94,15 +94,11 @@ bool Database::mfExec(const char* sql) {
                    });
 }
 
-void Database::mfExec(const std::vector<const char*>& statements,
-                      const std::function<bool(bool succeeded)>& done) {
-    if (!connection_ || batches()) {
-        for (const char* sql : statements)
-            if (!done(mfExec(sql))) return;
-        return;
-    }
-    connection_->ExecuteStatements(statements,
-                                   [&](bool succeeded) { return done(outcome(succeeded, "Execute SQL")); });
+void Database::mfExecTogether(const std::vector<const char*>& statements,
+                              const std::function<bool(bool succeeded)>& done) {
+    if (!connection_ || lost_ || batches()) return;
+    connection_->ExecuteTogether(statements,
+                                 [&](bool succeeded) { return done(outcome(succeeded, "Execute SQL")); });
 }
 
 bool Database::mfExecScript(const char* script, const char* separator) {

@@ -30,8 +30,9 @@ public:
     bool mfProcedure(const char* call);
     IDBResult& result() { return *result_; }  // of the last of these two
     bool mfExec(const char* sql);
-    // Each in turn; `done` answers whether to go on.
-    void mfExec(const std::vector<const char*>& statements, const std::function<bool(bool succeeded)>& done);
+    // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on.
+    void mfExecTogether(const std::vector<const char*>& statements,
+                        const std::function<bool(bool succeeded)>& done);
     bool mfExecScript(const char* script, const char* separator);
     bool mfWriteBlob(const char* table, const char* column, const char* where, const char* data, int length,
                      int type);

@@ -14,13 +14,18 @@ constexpr int most_output = 4 << 20;  // bytes that wait for the hub to read the
 constexpr int day = 24 * 60 * 60 * 1000;
 
 int hub = -1;
-bool lost = false, failed = false;
+bool connected = false, lost = false, failed = false;
 conn_queue packets;
+
+int handle_connection(int) {
+    connected = true;
+    return 0;
+}
 
 int handle_exception(int socket) {
     lost = true;
     conn_close(socket);
-    if (Verbose <= 4) fatalerror("Sock %u exit...\n", static_cast<unsigned>(socket));
+    if (connected && Verbose <= 4) fatalerror("Sock %u exit...\n", static_cast<unsigned>(socket));
     return 0;
 }
 
@@ -37,11 +42,13 @@ int waiting_output() {
 
 }  // namespace
 
-bool connect_to_hub(const std::string& host, int port) {
-    hub = conn_connect_to_server(host.c_str(), port, handle_exception, &packets);
-    if (hub < 0) return false;
+int connect_to_hub(const std::string& host, int port) {
+    // A connection that is made in the background also writes there, many replies at once.
+    hub = conn_async_connect_to_server(host.c_str(), port, handle_connection, handle_exception, &packets);
+    while (hub >= 0 && !connected && !lost) poll_hub(day);
+    if (!connected) return -1;
     conn_set_nodelay(hub, 1);
-    return true;
+    return hub;
 }
 
 void collect(std::deque<MessageOwner>& requests) {

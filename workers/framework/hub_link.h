@@ -6,7 +6,7 @@
 
 #include "foundation/messages/message.h"
 
-bool connect_to_hub(const std::string& host, int port);
+int connect_to_hub(const std::string& host, int port);  // the socket, or -1
 // Adds what has come to the requests; a packet that is no message comes as nothing.
 void collect(std::deque<MessageOwner>& requests);
 bool receive(std::deque<MessageOwner>& requests);  // waits while there are none; false: none will come

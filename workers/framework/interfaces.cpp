@@ -4,12 +4,6 @@
 
 #include "workers/framework/generic_binding.h"
 
-void IDBConnection::ExecuteStatements(const std::vector<const char*>& statements,
-                                      const std::function<bool(bool succeeded)>& done) {
-    for (const char* statement : statements)
-        if (!done(ExecuteSQL(statement, 1))) return;
-}
-
 bool IDBConnection::ExecuteScript(const char* script, const char* separator) {
     const std::string_view between = separator && *separator ? separator : "\n";
     std::string_view rest = script ? script : "";

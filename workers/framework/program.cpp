@@ -40,18 +40,22 @@ std::string versions(const IDBManager& manager) {
 }
 
 int serve(const WorkerArguments& arguments, IDBManager& manager) {
+    fputs("Set parameters: ", stderr);
+    for (int i = 1; i <= WorkerArguments::count; i++)
+        fprintf(stderr, i < WorkerArguments::count ? "[%d]," : "[%d]\n", i);
     Verbose = arguments.verbose;
     Debug = arguments.debug;
     open_log(manager.GetVendorName(), arguments.identity, ship_log);
     dblog("\n%sProcess ID:                %d\nBuild on 'i686-linux-rhe5'\n", versions(manager).c_str(),
           getpid());
-    if (!connect_to_hub(arguments.host, arguments.port)) {
+    const int socket = connect_to_hub(arguments.host, arguments.port);
+    if (socket < 0) {
         fatalerror("Cannot connect to multiserver , host '%s', port '%d'\n", arguments.host.c_str(),
                    arguments.port);
         return arguments.client_number;
     }
-    dblog("Connection to multiserver created, host '%s', port '%d'\n", arguments.host.c_str(),
-          arguments.port);
+    dblog("Connection to multiserver created, host '%s', port '%d', socket '%d'\n", arguments.host.c_str(),
+          arguments.port, socket);
     try {
         Worker(arguments, manager).serve();
     } catch (const std::bad_alloc&) {

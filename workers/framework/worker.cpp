@@ -79,67 +79,65 @@ void Worker::serve() {
 
     while (!ended_ && receive(requests_)) {
         StartProfileTimer();
-        const size_t statements = plain_statements();
-        if (statements > 1 && database_.is_open() && !database_.GetLostDbFlag())
-            work_statements(statements);
-        else
-            work();
+        if (!work_together()) work();
     }
 }
 
 void Worker::work() {
-    const MessageOwner request = std::move(requests_.front());
-    requests_.pop_front();
-    acknowledge();
-    send_at_once();
+    acknowledge(1);
+    const MessageOwner request = take();
     if (!request) return;
-    request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
-    log_request(request_id_);
     if (const Handler handler = handler_of(request->msg_id)) (this->*handler)(request.get());
     finish();
 }
 
-// How many requests at the front are statements that the vendor may run together.
-size_t Worker::plain_statements() const {
-    size_t count = 0;
+bool Worker::work_together() {
+    constexpr size_t enough = 250;
+    std::vector<const char*> statements;
     for (const MessageOwner& request : requests_) {
         const char* sql = request && request->msg_id == MSG_EXECSQL
                               ? msg_get_string_attrib_value(request.get(), SATR_SQLCMD)
                               : nullptr;
-        if (!sql || keyword_of(sql) != Keyword::none) break;
-        count++;
+        if (!sql || keyword_of(sql) != Keyword::none || statements.size() == enough) break;
+        statements.push_back(sql);
     }
-    return count;
-}
+    if (statements.size() < 2) return false;
 
-void Worker::work_statements(size_t count) {
-    std::vector<const char*> statements;
-    for (size_t i = 0; i < count; i++) {
-        acknowledge();
-        statements.push_back(msg_get_string_attrib_value(requests_[i].get(), SATR_SQLCMD));
-    }
-    send_at_once();
-    database_.mfExec(statements, [this](bool succeeded) {
-        const MessageOwner request = std::move(requests_.front());
-        requests_.pop_front();
-        request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
-        log_request(request_id_);
+    acknowledge(statements.size());
+    bool any = false;
+    database_.mfExecTogether(statements, [&](bool succeeded) {
+        any = true;
+        const MessageOwner request = take();
         dblogstmt("SQL:", msg_get_string_attrib_value(request.get(), SATR_SQLCMD));
         reply_done(succeeded, MSG_SQLEXECUTED);
         flushlog();
-        send_at_once();
         return !database_.GetLostDbFlag();
     });
-    finish();
+    if (any) finish();
+    return any;
 }
 
-void Worker::acknowledge() {
-    fnSendToClient(MessageOwner(msg_create(MSG_SETLIMIT)));
+// The first of the requests. Its number stands in all replies and log lines from now on.
+MessageOwner Worker::take() {
+    MessageOwner request = std::move(requests_.front());
+    requests_.pop_front();
+    acknowledged_--;
+    if (!request) return request;
+    request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
+    log_request(request_id_);
+    return request;
+}
+
+// The hub hears at once that they are in work.
+void Worker::acknowledge(size_t count) {
+    if (acknowledged_ >= count) return;
+    for (; acknowledged_ < count; acknowledged_++) fnSendToClient(MessageOwner(msg_create(MSG_SETLIMIT)));
+    send_at_once();
 }
 
 void Worker::finish() {
     flushlog();
-    if (database_.GetLostDbFlag()) fnSendLostDB();
+    if (database_.GetLostDbFlag() && !ended_) fnSendLostDB();
 }
 
 // What still waits is lost with the database. The hub then gives this worker up.
@@ -152,6 +150,7 @@ void Worker::fnSendLostDB() {
         request_id_ = static_cast<int>(msg_get_int_attrib_value(requests_.front().get(), IATR_REQUESTID));
         if (request_id_ > 0) reply(MSG_CONNLOST, DBM_LOSTDB, "Dravel losted connection from SQLServer");
     }
+    acknowledged_ = 0;
     reply(MSG_LOSTDB, vendorLib, database_.mfErrorMsg());
 }
 

@@ -39,9 +39,9 @@ public:
 private:
     static Handler handler_of(unsigned message_id);
     void work();
-    size_t plain_statements() const;
-    void work_statements(size_t count);
-    void acknowledge();
+    bool work_together();  // false: nothing to gain
+    MessageOwner take();
+    void acknowledge(size_t count);
     void finish();
     void fnSendLostDB();
 
@@ -91,6 +91,7 @@ private:
     IDBManager& manager_;
     Database database_;
     std::deque<MessageOwner> requests_;
+    size_t acknowledged_ = 0;  // of the first requests
     int request_id_ = -1;
     bool ended_ = false;
     int server_version_ = 0, library_version_ = 0;  // of the protocol, from the open

@@ -181,37 +181,26 @@ void DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send
     PQexitPipelineMode(connection);
 }
 
-void DBConnection::ExecuteStatements(const std::vector<const char*>& statements,
-                                     const std::function<bool(bool succeeded)>& done) {
-    // What follows a failed command in a pipeline is skipped, and so comes again.
-    for (size_t next = 0; next < statements.size();) {
-        size_t end = next;
-        if (PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS)
-            while (end < statements.size() && begins_with(statements[end], {"insert", "update", "delete"}) &&
-                   is_one_command(statements[end]))
-                end++;
-        if (end < next + 2) {
-            if (!done(ExecuteSQL(statements[next++], 1))) return;
-            continue;
-        }
-        const size_t first = next;
-        bool wanted = true;
-        status_.clear();
-        result_.Release();
-        pipeline(
-            end - first,
-            [&](size_t i) {
-                return PQsendQueryParams(connection_.get(), statements[first + i], 0, nullptr, nullptr,
-                                         nullptr, nullptr, 0);
-            },
-            [&](Postgres<PGresult> result) {
-                next++;
-                const bool ok = succeeded(result.get());
-                wanted = done(ok);
-                return ok && wanted;
-            });
-        if (!wanted) return;
-    }
+// Only inside a transaction: outside of one a failure would undo what was answered before it.
+void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
+                                   const std::function<bool(bool succeeded)>& done) {
+    const auto fits = [](const char* sql) {
+        return begins_with(sql, {"insert", "update", "delete"}) && is_one_command(sql);
+    };
+    const auto count = static_cast<size_t>(std::ranges::find_if_not(statements, fits) - statements.begin());
+    if (PQtransactionStatus(connection_.get()) != PQTRANS_INTRANS || count < 2) return;
+    status_.clear();
+    result_.Release();
+    pipeline(
+        count,
+        [&](size_t i) {
+            return PQsendQueryParams(connection_.get(), statements[i], 0, nullptr, nullptr, nullptr, nullptr,
+                                     0);
+        },
+        [&](Postgres<PGresult> result) {
+            const bool ok = succeeded(result.get());
+            return done(ok) && ok;  // the server skips what follows a failure
+        });
 }
 
 // ---- bindings -----------------------------------------------------------------------------------

@@ -28,8 +28,8 @@ public:
     IDBResult* ExecuteSelect(const char* sql, int rows) override;
     IDBResult* ExecuteSP(const char* call) override;
     bool ExecuteSQL(const char* sql, int bind) override;
-    void ExecuteStatements(const std::vector<const char*>& statements,
-                           const std::function<bool(bool succeeded)>& done) override;
+    void ExecuteTogether(const std::vector<const char*>& statements,
+                         const std::function<bool(bool succeeded)>& done) override;
     bool ExecuteScript(const char* script, const char* separator) override;
 
     bool SetAutoCommit(bool) override { return true; }  // the server commits what stands outside of BEGIN

@@ -32,6 +32,7 @@ Request procedure(const std::string& call) {
 TEST(PostgresWorker, AnswersAsEveryWorker) {
     HubSide hub(WORKER);
     expect_answers(hub, shared_exchanges(login), postgresql);
+    expect_end(hub);
 }
 
 TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
@@ -198,11 +199,6 @@ TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {
     Program unreachable(WORKER " 7.1 0 1 127.0.0.1 0 on off 0 no 3600 0 5 ''");
     EXPECT_EQ(unreachable.exit_code(10'000), 7);
     EXPECT_TRUE(unreachable.said("Cannot connect to multiserver , host '127.0.0.1', port '1'"));
-
-    HubSide dismissing(WORKER);
-    dismissing.send({MSG_DISCONNECTED});
-    EXPECT_FALSE(dismissing.receive());
-    EXPECT_EQ(dismissing.program->exit_code(10'000), 0);
 
     HubSide leaving(WORKER);
     leaving.leave();

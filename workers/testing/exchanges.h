@@ -39,6 +39,13 @@ inline Request rows_for(int binding, const std::vector<std::vector<const char*>>
              {SATR_DATA, binding_rows(rows)}}};
 }
 
+// The worker ends as it should, also in the eyes of a sanitizer.
+inline void expect_end(HubSide& hub) {
+    hub.send({MSG_DISCONNECTED});
+    EXPECT_FALSE(hub.receive());
+    EXPECT_EQ(hub.program->exit_code(30'000), 0) << hub.program->said();
+}
+
 inline std::vector<Exchange> shared_exchanges(const Login& login) {
     const Request all = "select id, name from people order by id";
     const std::string end = "MSG_RETRIEVED -99", empty = "MSG_RETRIEVED -98", done = "MSG_SQLEXECUTED 1";
