@@ -217,8 +217,11 @@ int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests) {
     scan.filter = set;
     scan.pending = set ? &pending : nullptr;
     const int result = poll(scan, nRequests);
-    if (result == CONN_SUCCESS && set) *set = pending;
-    return result;
+    if (result != CONN_SUCCESS || !set) return result;
+    const fd_set none{};
+    if (memcmp(&pending, &none, sizeof none) == 0) return CONN_TIME_PASSED;  // it was a timer
+    *set = pending;
+    return CONN_SUCCESS;
 }
 
 // ---- control ------------------------------------------------------------------------------------

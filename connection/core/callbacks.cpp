@@ -89,7 +89,7 @@ KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of
     }
     switch (given.event) {
         case CONN_EVENT_REQUEST:
-            break;  // the connection's queue, which the event keeps
+            break;  // the connection's queue, which call_kept() names
         case CONN_EVENT_SECURITY_UPGRADED:
             event.data = nullptr;
             break;  // it is gone when the call is over
@@ -149,6 +149,8 @@ bool ConnLib::call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only) {
     }
     const Visit port(kept.port);
     --port->kept_events;
+    if (scan) scan->worked_on(port->handle);
+    if (kept.event.event == CONN_EVENT_REQUEST) kept.event.data = port->input_queue();  // as it is by now
     if (!outdated(kept.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, kept.event);

@@ -469,7 +469,6 @@ bool ConnectionPort::leaves_messages() {
     const bool in_a_set = handle < FD_SETSIZE;
     if (scan->filter ? !in_a_set || !FD_ISSET(handle, scan->filter) : scan->handle != GetConnHandle())
         return false;
-    if (scan->pending && in_a_set) FD_SET(handle, scan->pending);
     ++scan->nRequests;
     return true;
 }

@@ -349,6 +349,7 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
 }
 
 void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
+    scan.worked_on(port.handle);
     PORT_SCAN_ARGS* const outer = std::exchange(port.scan, &scan);
     port.transport().handle_ready(events);
     port.scan = outer;

@@ -22,8 +22,12 @@ struct PORT_SCAN_ARGS {
     int timeout = 0;                     // milliseconds
     int nRequests = 0;                   // old-style connections whose messages are left for the caller
     fd_set* filter = nullptr;            // only these descriptors
-    fd_set* pending = nullptr;           // receives the connections counted in nRequests
+    fd_set* pending = nullptr;           // receives those that there was work for
     std::optional<CONN_HANDLE*> handle;  // only this connection
+
+    void worked_on(int fd) {
+        if (pending && fd < FD_SETSIZE) FD_SET(fd, pending);
+    }
 };
 
 // Someone is inside the connection: keeps it, and the layers that were replaced meanwhile, until he has left.

@@ -144,6 +144,8 @@ int ConnCleanup(const void*) {
     ConnLib* lib = ConnLibInstance();
     const int result = lib ? lib->Cleanup() : int{CONN_ERROR_INIT};
     if (result >= CONN_ERROR_INIT) return conn_traced("ConnLibInstance().Cleanup()", result);
+    ConnLib* ended = lib;
+    global_instance.compare_exchange_strong(ended, nullptr);
     bind(nullptr);
     return CONN_SUCCESS;
 }

@@ -30,6 +30,11 @@ int ConnExternalProtocol::Listen(const CONN_ADDRESS& address, int backlog, int f
     return result == CONN_SUCCESS ? Init() : result;
 }
 
+int ConnExternalProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
+    const int result = ConnPort::Connect(remote, flags);
+    return result == CONN_SUCCESS && !(flags & CONN_ASYNC) ? Init() : result;
+}
+
 int ConnExternalProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     const bool inbound = event == CONN_EVENT_ACCEPTED || event == CONN_EVENT_SC_ACCEPTED;
     const bool outbound = event == CONN_EVENT_CONNECTED || event == CONN_EVENT_SC_CONNECTED;

@@ -12,6 +12,7 @@ public:
 
     const char* GetName() const override { return "ext"; }
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
+    int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;

@@ -215,6 +215,13 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     peer->write("!\n");
     await_failure(CONN_ERROR_PROTOCOL);
     ConnClose(accepted, 0);
+
+    CONN_HANDLE* client = nullptr;
+    CONN_ADDRESS to;
+    ConnInitHostPortAddress(&to, "127.0.0.1", port);
+    ASSERT_EQ(ConnConnect(&how, on_event, &to, &client), CONN_SUCCESS);
+    EXPECT_EQ(living, 2) << "without an event, too";
+    ConnClose(client, 0);
     ConnClose(server, 0);
     EXPECT_EQ(living, 0);
 }

@@ -239,6 +239,43 @@ TEST_F(SocketsTest, TheMainLoopEndsWhenToldTo) {
     EXPECT_EQ(conn_multi_scan(nullptr, 0, CONN_POLL_ALL), -1);
 }
 
+TEST_F(SocketsTest, ATimerLeavesTheSetOfAScanAlone) {
+    conn_cleanup();
+    conn_startup_ex(0, nullptr, CONN_PROVIDER_SELECT, CONN_SINGLE_THREADED);
+    const int server = start_server();
+    fd_set set{};
+    FD_SET(server, &set);
+    conn_add_timer(1, on_timer, 1);
+    while (expired.empty()) ASSERT_EQ(conn_multi_scan(&set, 5000, CONN_POLL_ALL), -2);
+    EXPECT_TRUE(FD_ISSET(server, &set));
+}
+
+TEST_F(SocketsTest, NothingIsLeftAfterEitherCleanup) {
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+    EXPECT_EQ(conn_multi_scan(nullptr, 0, CONN_POLL_ALL), -1);
+    EXPECT_EQ(ConnGetInstance(nullptr), CONN_ERROR_INIT);
+}
+
+// A thread of the library has the message, and the program looks for it after its own change.
+TEST_F(SocketsTest, AMessageThatWaitedIsInTheQueueOfNow) {
+    conn_cleanup();
+    conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, CONN_NETWORK_THREAD);
+    static conn_queue* named;
+    named = nullptr;
+    start_server();
+    const int client = conn_connect_to_server("127.0.0.1", port, on_failed, &at_client);
+    ASSERT_TRUE(poll_until([] { return !accepted.empty(); }));
+    write(client, "question");
+    while (conn_read(accepted[0]) == 0) usleep(1000);
+    conn_queue next{};
+    conn_change_request_handler(
+        accepted[0], [](conn_queue* queue) { named = queue; }, &next);
+    ASSERT_TRUE(poll_until([] { return named; }));
+    EXPECT_EQ(named, &next);
+    EXPECT_EQ(take_message(next), "question");
+    conn_close(accepted[0]);
+}
+
 TEST_F(SocketsTest, ScansTellWhetherAnythingHappened) {
     const int server = start_server();
     EXPECT_EQ(conn_scan_socket_msec(-1, 0, CONN_POLL_ALL), -1);
