@@ -142,7 +142,7 @@ int16_t run(Object& statement) {
         }
     }
     if (connection.automatic_commit) session.commit();
-    return answer;
+    return session.take_warning() ? int16_t(SQL_SUCCESS_WITH_INFO) : answer;
 }
 
 int16_t run_or_ask(Object& statement) {

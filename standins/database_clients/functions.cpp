@@ -77,6 +77,11 @@ void raise_error(sqlite3_context* context, int, sqlite3_value** arguments) {
     refuse(context, {atoi(code.c_str()), code, text_of(arguments[1])});
 }
 
+void with_warning(sqlite3_context* context, int, sqlite3_value** arguments) {
+    session_of(context).warn();
+    sqlite3_result_value(context, arguments[0]);
+}
+
 }  // namespace
 
 void add_functions(Session& session) {
@@ -87,7 +92,8 @@ void add_functions(Session& session) {
     } functions[] = {{"to_date", 2, to_date},
                      {"timestamp", 1, timestamp},
                      {"nextval", 1, next_value},
-                     {"raise_error", 2, raise_error}};
+                     {"raise_error", 2, raise_error},
+                     {"with_warning", 1, with_warning}};
     for (const auto& [name, arguments, function] : functions) {
         sqlite3_create_function(session.database(), name, arguments, SQLITE_UTF8, &session, function, nullptr,
                                 nullptr);

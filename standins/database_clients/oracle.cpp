@@ -391,7 +391,7 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
             run_rows(session, *statement, iterations);
         }
         if (mode == OCI_COMMIT_ON_SUCCESS) session.commit();
-        return OCI_SUCCESS;
+        return session.take_warning() ? OCI_SUCCESS_WITH_INFO : OCI_SUCCESS;
     });
 }
 

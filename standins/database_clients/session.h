@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct Failure {
@@ -37,6 +38,8 @@ public:
     Procedure procedure(const std::string& name);
 
     [[noreturn]] void fail(int result);  // throws what the last call on the database left
+    void warn() { warned_ = true; }
+    bool take_warning() { return std::exchange(warned_, false); }
     void raise(Failure failure) { raised_ = std::make_unique<Failure>(std::move(failure)); }  // by a function
 
 private:
@@ -47,6 +50,7 @@ private:
 
     std::unique_ptr<sqlite3, Close> database_;
     std::unique_ptr<Failure> raised_;
+    bool warned_ = false;
 };
 
 class Statement {

@@ -65,10 +65,11 @@ int16_t bind(const CliStatement& statement, int number, bool is_text, std::strin
 
 bool DBConnection::InsertArrayValues(const char* text, int count, int variables, const int* lengths,
                                      const char* const* values, bool) {
-    clear_status();
+    status_.clear();
     const ArrayInsert insert = parse(text);
     if (int(insert.are_texts.size()) != variables || (!strstr(text, "INSERT ") && !strstr(text, "insert "))) {
-        return refuse(0, "Davoz : Amount of fields to be inserted differs from the statement semantic");
+        return status_.refuse(0,
+                              "Davoz : Amount of fields to be inserted differs from the statement semantic");
     }
     const CliStatement statement = new_statement(raw);
     if (!statement || !succeeded(SQLPrepare(statement.get(), insert.sql.c_str(), SQL_NTS), statement))

@@ -6,7 +6,6 @@
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
-#include "workers/framework/values.h"
 
 using namespace database_error;
 
@@ -41,7 +40,7 @@ bool ODBCBinding::parse() {
 }
 
 bool ODBCBinding::Init(int columns, const char* statement, int) {
-    connection_.clear_status();
+    connection_.status().clear();
     text_ = statement;
     columns_.resize(static_cast<size_t>(columns));
     if (!parse()) return false;
@@ -51,7 +50,7 @@ bool ODBCBinding::Init(int columns, const char* statement, int) {
 }
 
 bool ODBCBinding::InitColumn(int number, const char* name, int type, int size) {
-    if (type == 0) return connection_.refuse(typeConversion, "Incorrect column type\n");
+    if (type == 0) return connection_.status().refuse(typeConversion, "Incorrect column type\n");
     Column& column = columns_[static_cast<size_t>(number)];
     column.name = name;
     column.size = size;
@@ -72,7 +71,8 @@ bool ODBCBinding::bind(uint16_t number, Column& column, int16_t c_type, int16_t 
 }
 
 bool ODBCBinding::SetRows(int rows) {
-    connection_.clear_status();
+    connection_.status().clear();
+    rows_ = rows;
     uint16_t number = 0;
     for (Column& column : columns_) {
         const bool first_time = column.values.empty();
@@ -84,20 +84,14 @@ bool ODBCBinding::SetRows(int rows) {
     return true;
 }
 
-bool ODBCBinding::SetValue(int row, int number, const char* text, bool is_null) {
-    if (number < 0 || number >= GetCols() || !text) return false;
-    Column& column = columns_[static_cast<size_t>(number)];
-    if (row < 0 || static_cast<size_t>(row) >= column.values.size()) return false;
-    if (!is_null && !fits_column(text, column.size)) {
-        return connection_.refuse(overSized, "The value of column '" + column.name + "' has more than " +
-                                                 std::to_string(column.size) + " characters");
-    }
-    column.values[static_cast<size_t>(row)] = is_null ? nullptr : text;
-    return true;
+bool ODBCBinding::SetValue(int row, int column, const char* text, bool is_null) {
+    return column >= 0 && column < GetCols() &&
+           columns_[static_cast<size_t>(column)].set(row, text, is_null, connection_.status());
 }
 
 bool ODBCBinding::Execute(int rows) {
-    connection_.clear_status();
+    connection_.status().clear();
+    if (rows > rows_) return connection_.status().refuse(invalidPosition, "There are no such rows");
     if (!connection_.succeeded(
             SQLSetStmtAttr(statement_.get(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<void*>(1), 0),
             statement_)) {
@@ -106,10 +100,7 @@ bool ODBCBinding::Execute(int rows) {
     for (size_t row = 0; row < static_cast<size_t>(rows); ++row) {
         uint16_t number = 0;
         for (Column& column : columns_) {
-            if (row >= column.values.size() ||
-                !bind(++number, column, SQL_C_CHAR, SQL_CHAR, column.values[row])) {
-                return false;
-            }
+            if (!bind(++number, column, SQL_C_CHAR, SQL_CHAR, column.values[row])) return false;
         }
         if (!connection_.executed(SQLExecute(statement_.get()), statement_)) return false;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "workers/db2/connection.h"
+#include "workers/framework/values.h"
 
 class ODBCBinding final : public IDBBinding {
 public:
@@ -18,12 +19,9 @@ public:
     const char* GetStmt() const override { return text_.c_str(); }
 
 private:
-    struct Column {
-        std::string name;
+    struct Column : BoundColumn {
         int16_t type = 0;
-        int size = 0;                     // in characters
-        std::vector<const char*> values;  // null: NULL
-        CliLength length = 0;             // of the value at hand
+        CliLength length = 0;  // of the value at hand
     };
     bool parse();
     bool bind(uint16_t number, Column& column, int16_t c_type, int16_t type, const char* value);
@@ -32,5 +30,6 @@ private:
     std::string text_;
     std::string prepared_text_;  // with "?" for each placeholder
     std::vector<Column> columns_;
+    int rows_ = 0;
     CliStatement statement_;
 };

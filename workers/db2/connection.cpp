@@ -7,6 +7,7 @@
 #include "workers/db2/binding.h"
 #include "workers/db2/result.h"
 #include "workers/framework/log.h"
+#include "workers/framework/values.h"
 
 using namespace database_error;
 
@@ -68,12 +69,6 @@ bool DBConnection::check(int16_t answer) {
     return succeeded(answer, CliStatement());
 }
 
-bool DBConnection::refuse(int code, const std::string& why) {
-    status_.set(code, why);
-    dblog("%s\n", why.c_str());
-    return false;
-}
-
 // ---- the connection -----------------------------------------------------------------------------
 
 DBConnection::DBConnection(CliHandle environment) : environment_(environment) {
@@ -87,7 +82,7 @@ DBConnection::~DBConnection() = default;
 
 bool DBConnection::Connect(const char* server, const char*, const char* user, const char* password,
                            const char*) {
-    clear_status();
+    status_.clear();
     connected_ = check(SQLConnect(connection_.get(), server, SQL_NTS, user, SQL_NTS, password, SQL_NTS));
     if (!connected_) dblog("SQLConnect(%d,'%s','%s','*****') fail\n", connection_.get(), server, user);
     return connected_;
@@ -106,17 +101,17 @@ bool DBConnection::SetAutoCommit(bool on) {
 }
 
 bool DBConnection::BeginTran() {
-    clear_status();
+    status_.clear();
     return true;
 }
 
 bool DBConnection::CommitTran() {
-    clear_status();
+    status_.clear();
     return check(SQLTransact(environment_, connection_.get(), SQL_COMMIT));
 }
 
 bool DBConnection::RollbackTran() {
-    clear_status();
+    status_.clear();
     return check(SQLTransact(environment_, connection_.get(), SQL_ROLLBACK));
 }
 
@@ -135,20 +130,20 @@ CliStatement DBConnection::new_statement(Scan scan) {
 }
 
 bool DBConnection::ExecuteSQL(const char* sql, int) {
-    clear_status();
+    status_.clear();
     const CliStatement statement = new_statement(raw);
     return statement && executed(SQLExecDirect(statement.get(), sql, SQL_NTS), statement);
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
-    clear_status();
+    status_.clear();
     result_.reset();
     result_ = DBResult::query(*this, sql, rows);
     return result_.get();
 }
 
 IDBResult* DBConnection::ExecuteSP(const char* call) {
-    clear_status();
+    status_.clear();
     result_.reset();
     result_ = DBResult::call(*this, call);
     return result_.get();
@@ -156,13 +151,12 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
 
 bool DBConnection::SetBlobValue(const char* table, const char* column, const char* where, const char* data,
                                 int length, int type) {
-    clear_status();
+    status_.clear();
     if (type != 12 && type != 13) {
-        return refuse(typeConversion,
-                      "ERROR: unknown data type of large object (" + std::to_string(type) + ")");
+        return status_.refuse(typeConversion,
+                              "ERROR: unknown data type of large object (" + std::to_string(type) + ")");
     }
-    std::string sql = std::string("UPDATE ") + table + " SET " + column + "=?";
-    if (*where) sql.append(" WHERE ").append(where);
+    const std::string sql = update_statement(table, column, "?", where);
 
     const CliStatement statement = new_statement(raw);
     CliLength sent_later = SQL_DATA_AT_EXEC;

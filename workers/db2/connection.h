@@ -80,8 +80,7 @@ public:
     CliStatement new_statement(Scan scan);  // none after a failure
     bool succeeded(int16_t answer, const CliStatement& statement);  // 0 and 1
     bool executed(int16_t answer, const CliStatement& statement);   // also when it found nothing to change
-    bool refuse(int code, const std::string& why);                  // false
-    void clear_status() { status_.clear(); }
+    DBStatus& status() { return status_; }
 
 private:
     bool record_error(CliHandle statement);

@@ -1,6 +1,5 @@
 // The worker program, with the stand-in for the vendor's library.
-#include "standins/database_clients/testing.h"
-#include "workers/testing/exchanges.h"
+#include "standins/database_clients/failures.h"
 
 namespace {
 
@@ -8,6 +7,10 @@ TEST(Db2Worker, AnswersAsEveryWorker) {
     const TestDatabase database;
     HubSide hub(WORKER);
     expect_answers(hub, shared_exchanges({database.file, "", "user", "password"}), db2);
+}
+
+TEST(Db2Worker, TellsFailuresAsFailures) {
+    expect_honest_failures("'08S01'");
 }
 
 }  // namespace

@@ -68,7 +68,8 @@ bool DBResult::describe_columns() {
         is_large_ |= is_large(column.type);
     }
     if (is_large_ && columns_.size() > 1) {
-        return connection_.refuse(syntaxError, "Error, blob selection should contain exactly one column\n");
+        return connection_.status().refuse(syntaxError,
+                                           "Error, blob selection should contain exactly one column\n");
     }
     number = 0;
     return std::ranges::all_of(columns_, [&](Column& column) { return bind_column(++number, column); });
@@ -113,7 +114,8 @@ bool DBResult::is_whole() {
     for (const Column& column : columns_) {
         const size_t most = column.room - !is_large_;  // a text has a NUL
         if (column.length != SQL_NULL_DATA && size_t(column.length) > most) {
-            return connection_.refuse(overSized, "A value of column '" + column.name + "' is too long");
+            return connection_.status().refuse(overSized,
+                                               "A value of column '" + column.name + "' is too long");
         }
     }
     return true;
@@ -187,8 +189,8 @@ bool DBResult::collect_outputs() {
         if (parameter.direction != SQL_PARAM_OUTPUT) continue;
         const bool is_null = parameter.length == SQL_NULL_DATA;
         if (!is_null && size_t(parameter.length) >= parameter.bytes.size()) {
-            return connection_.refuse(overSized,
-                                      "The value of parameter '" + parameter.name + "' is too long");
+            return connection_.status().refuse(overSized,
+                                               "The value of parameter '" + parameter.name + "' is too long");
         }
         std::string value = is_null ? "" : parameter.bytes.substr(0, size_t(parameter.length));
         value.erase(value.find_last_not_of(' ') + 1);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "workers/framework/interfaces.h"
+#include "workers/framework/log.h"
 
 class DBStatus final : public IDBStatus {
 public:
@@ -18,6 +19,12 @@ public:
         code_ = code;
         text_ = std::move(text);
         details_ = std::move(details);
+    }
+    // For failures that the database knows nothing of, and so logged; false.
+    bool refuse(int code, const std::string& text) {
+        set(code, text);
+        dblog(text.ends_with('\n') ? "%s" : "%s\n", text.c_str());
+        return false;
     }
 
 private:

@@ -5,7 +5,6 @@
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
-#include "workers/framework/values.h"
 
 using namespace database_error;
 
@@ -36,7 +35,7 @@ size_t element_size(uint16_t type, size_t length) {
 bool DBBinding::Init(int columns, const char* statement, int) {
     text_ = statement;
     columns_.resize(static_cast<size_t>(columns));
-    connection_.clear_status();
+    connection_.status().clear();
     statement_ = connection_.prepare(statement);
     if (!statement_) dblog("Can't prepare SQL-statement\n");
     return statement_ != nullptr;
@@ -54,11 +53,11 @@ bool DBBinding::InitColumn(int number, const char* name, int type, int size) {
     Column& column = columns_[static_cast<size_t>(number)];
     column.name = name;
     column.type = vendor_type(type);
-    column.size = size;
+    column.size = column.type == SQLT_STR ? size : 0;
     if (Verbose > 2 && Debug > 4) {
         dblog("Column=%d, name='%s', type=%d, OCIType=%d, size=%d\n", number, name, type, column.type, size);
     }
-    if (column.type == 0) return connection_.refuse(typeConversion, "Incorrect column type\n");
+    if (column.type == 0) return connection_.status().refuse(typeConversion, "Incorrect column type\n");
     if (column.type == SQLT_CLOB || column.type == SQLT_BLOB) {
         column.lobs = std::make_unique<TemporaryLobs>(
             connection_, column.type == SQLT_CLOB ? OCI_TEMP_CLOB : OCI_TEMP_BLOB);
@@ -67,7 +66,8 @@ bool DBBinding::InitColumn(int number, const char* name, int type, int size) {
 }
 
 bool DBBinding::SetRows(int rows) {
-    connection_.clear_status();
+    connection_.status().clear();
+    rows_ = rows;
     for (Column& column : columns_) {
         column.values.assign(static_cast<size_t>(rows), nullptr);
         // The first time, to hear whether the vendor takes the column.
@@ -76,23 +76,17 @@ bool DBBinding::SetRows(int rows) {
     return true;
 }
 
-bool DBBinding::SetValue(int row, int number, const char* text, bool is_null) {
-    if (number < 0 || number >= GetCols()) return false;
-    Column& column = columns_[static_cast<size_t>(number)];
-    if (row < 0 || static_cast<size_t>(row) >= column.values.size()) return false;
-    if (!is_null && column.type == SQLT_STR && !fits_column(text, column.size)) {
-        return connection_.refuse(overSized, "The value of column '" + column.name + "' has more than " +
-                                                 std::to_string(column.size) + " characters");
-    }
-    column.values[static_cast<size_t>(row)] = is_null ? nullptr : text;
-    return true;
+bool DBBinding::SetValue(int row, int column, const char* text, bool is_null) {
+    return column >= 0 && column < GetCols() &&
+           columns_[static_cast<size_t>(column)].set(row, text, is_null, connection_.status());
 }
 
 bool DBBinding::Execute(int rows) {
-    connection_.clear_status();
+    connection_.status().clear();
+    if (rows == 0) return true;
+    if (rows > rows_) return connection_.status().refuse(invalidPosition, "There are no such rows");
     LobWrites writes;
     for (Column& column : columns_) {
-        if (static_cast<size_t>(rows) > column.values.size()) return false;
         if (!lay_out(column, static_cast<size_t>(rows), writes)) return false;
     }
     if (!writes.send(connection_)) {
@@ -112,10 +106,12 @@ bool DBBinding::make_room(Column& column, size_t rows, size_t element_size) {
     column.elements.resize(rows * column.element_size);
     column.indicators.resize(rows);
     const auto position = static_cast<uint32_t>(&column - columns_.data()) + 1;
-    return connection_.succeeded(
+    const bool is_bound = connection_.succeeded(
         g_OCIBindByPos(statement_.get(), &column.bind, connection_.error(), position, column.elements.data(),
                        static_cast<int32_t>(column.element_size), column.type, column.indicators.data(),
                        nullptr, nullptr, 0, nullptr, OCI_DEFAULT));
+    if (!is_bound) column.element_size = 0;  // the vendor may still know the old place
+    return is_bound;
 }
 
 bool DBBinding::lay_out(Column& column, size_t rows, LobWrites& writes) {

@@ -1,6 +1,7 @@
 // A prepared statement that is executed once for all of its rows.
 #pragma once
 
+#include "workers/framework/values.h"
 #include "workers/oracle/lobs.h"
 
 class DBBinding final : public IDBBinding {
@@ -18,11 +19,8 @@ public:
 
 private:
     // The values of a placeholder, side by side as the vendor reads them.
-    struct Column {
-        std::string name;
+    struct Column : BoundColumn {
         uint16_t type = 0;
-        int size = 0;                     // in characters, of texts
-        std::vector<const char*> values;  // null: NULL
         std::vector<char> elements;
         size_t element_size = 0;
         std::vector<int16_t> indicators;
@@ -37,4 +35,5 @@ private:
     std::string text_;
     OciStatement statement_;
     std::vector<Column> columns_;
+    int rows_ = 0;
 };

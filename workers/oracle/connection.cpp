@@ -4,6 +4,7 @@
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
+#include "workers/framework/values.h"
 #include "workers/oracle/binding.h"
 #include "workers/oracle/procedure.h"
 #include "workers/oracle/result.h"
@@ -21,7 +22,7 @@ template <class Handle, OciType type>
 bool DBConnection::allocate(OciHandle<Handle, type>& handle, const char* name) {
     void* allocated = nullptr;
     if (g_OCIHandleAlloc(environment(), &allocated, type, 0, nullptr) != OCI_SUCCESS) {
-        return refuse(noMem, std::string("OCI allocation failure for ") + name + " handle!");
+        return status_.refuse(noMem, std::string("OCI allocation failure for ") + name + " handle!");
     }
     handle.reset(static_cast<Handle*>(allocated));
     return true;
@@ -47,21 +48,15 @@ int DBConnection::last_error() const {
     return number;
 }
 
-bool DBConnection::refuse(int code, const std::string& why) {
-    status_.set(code, why);
-    dblog("%s\n", why.c_str());
-    return false;
-}
-
 // ---- the connection -----------------------------------------------------------------------------
 
 bool DBConnection::Connect(const char* server, const char*, const char* user, const char* password,
                            const char*) {
-    clear_status();
+    status_.clear();
     g_OCIInitialize(OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr);
     OCIEnv* environment = nullptr;
     if (g_OCIEnvInit(&environment, OCI_DEFAULT, 0, nullptr) != OCI_SUCCESS) {
-        return refuse(vendorLib, "Cannot initialize OCI.");
+        return status_.refuse(vendorLib, "Cannot initialize OCI.");
     }
     environment_.reset(environment);
     if (!allocate(error_, "error") || !allocate(server_, "server") ||
@@ -125,20 +120,20 @@ bool DBConnection::execute(OCIStmt* statement, int rows) {
 }
 
 bool DBConnection::ExecuteSQL(const char* sql, int) {
-    clear_status();
+    status_.clear();
     const OciStatement statement = prepare(sql);
     return statement && execute(statement.get(), 1);
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
-    clear_status();
+    status_.clear();
     rows_.reset();
     rows_ = DBResult::query(*this, sql, rows);
     return rows_.get();
 }
 
 IDBResult* DBConnection::ExecuteSP(const char* call) {
-    clear_status();
+    status_.clear();
     procedure_result_.reset();
     procedure_result_ = DBSPResult::call(*this, call);
     return procedure_result_.get();
@@ -146,14 +141,13 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
 
 bool DBConnection::SetBlobValue(const char* table, const char* column, const char* where, const char* data,
                                 int length, int type) {
-    clear_status();
+    status_.clear();
     const bool is_text = type == 12 || type == 14;
     if (!is_text && type != 13 && type != 15) {
-        return refuse(typeConversion,
-                      "ERROR: unknown data type of large object (" + std::to_string(type) + ")");
+        return status_.refuse(typeConversion,
+                              "ERROR: unknown data type of large object (" + std::to_string(type) + ")");
     }
-    std::string sql = std::string("UPDATE ") + table + " SET " + column + "=:blob";
-    if (*where) sql.append(" WHERE ").append(where);
+    const std::string sql = update_statement(table, column, ":blob", where);
 
     const OciStatement statement = prepare(sql.c_str());
     OCIBind* bind = nullptr;
@@ -166,7 +160,7 @@ bool DBConnection::SetBlobValue(const char* table, const char* column, const cha
 }
 
 bool DBConnection::InsertArrayValues(const char*, int, int, const int*, const char* const*, bool) {
-    return refuse(notSupported, "Array inserts are not supported on Oracle");
+    return status_.refuse(notSupported, "Array inserts are not supported");
 }
 
 std::unique_ptr<IDBBinding> DBConnection::CreateBinding(const char*) {
@@ -186,13 +180,13 @@ bool DBConnection::BeginTran() {
 }
 
 bool DBConnection::CommitTran() {
-    clear_status();
+    status_.clear();
     pending_ = false;
     return succeeded(g_OCITransCommit(service(), error(), OCI_DEFAULT));
 }
 
 bool DBConnection::RollbackTran() {
-    clear_status();
+    status_.clear();
     pending_ = false;
     return succeeded(g_OCITransRollback(service(), error(), OCI_DEFAULT));
 }

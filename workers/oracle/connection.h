@@ -60,10 +60,9 @@ public:
     // For the layer's other classes. What fails is in the status.
     OciStatement prepare(const char* sql);  // null after a failure
     bool execute(OCIStmt* statement, int rows);
-    bool succeeded(int answer);                     // of a call on error()
-    bool refuse(int code, const std::string& why);  // false
-    int last_error() const;                         // the vendor's number
-    void clear_status() { status_.clear(); }
+    bool succeeded(int answer);  // of a call on error()
+    int last_error() const;      // the vendor's number
+    DBStatus& status() { return status_; }
 
     OCIEnv* environment() const { return environment_.get(); }
     OCIError* error() const { return error_.get(); }

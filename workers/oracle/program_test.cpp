@@ -1,6 +1,5 @@
 // The worker program, with the stand-in for the vendor's library.
-#include "standins/database_clients/testing.h"
-#include "workers/testing/exchanges.h"
+#include "standins/database_clients/failures.h"
 
 namespace {
 
@@ -8,6 +7,18 @@ TEST(OracleWorker, AnswersAsEveryWorker) {
     const TestDatabase database;
     HubSide hub(WORKER);
     expect_answers(hub, shared_exchanges({database.file, "", "user", "password"}), oracle);
+}
+
+TEST(OracleWorker, TellsFailuresAsFailures) {
+    expect_honest_failures("3113");
+}
+
+TEST(OracleWorker, NeedsNoClientLibraryToStart) {
+    HubSide hub("/lib64/ld-linux-x86-64.so.2 --inhibit-rpath '' " WORKER);
+    expect_answers(hub, {{Login{"server", "", "user", "password"}.request(),
+                          {"MSG_ERROR 30 'Cannot initialize OCI.", "MSG_LOSTDB 7 ", "MSG_LOSTDB 7 "}}});
+    EXPECT_THAT(hub.log, testing::AllOf(testing::HasSubstr("Cannot load libary libclntsh.so"),
+                                        testing::HasSubstr("OCI function OCIEnvInit not invoked")));
 }
 
 }  // namespace

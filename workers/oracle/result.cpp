@@ -94,7 +94,8 @@ bool DBResult::describe(void* parameter) {
 bool DBResult::define_columns() {
     if (is_large_) {
         if (columns_.size() == 1) return define_large(columns_[0]);
-        return connection_.refuse(syntaxError, "Error, blob selection should contain exactly one column\n");
+        return connection_.status().refuse(syntaxError,
+                                           "Error, blob selection should contain exactly one column\n");
     }
     size_t row_size = 1;
     for (const Column& column : columns_) row_size += column.room;
@@ -184,7 +185,8 @@ int DBResult::receive_pieces(int answer) {
 bool DBResult::is_whole() {
     for (const Column& column : columns_) {
         if (column.codes && column.codes[row_] == value_is_cut) {
-            return connection_.refuse(overSized, "A value of column '" + column.name + "' is too long");
+            return connection_.status().refuse(overSized,
+                                               "A value of column '" + column.name + "' is too long");
         }
     }
     return true;
