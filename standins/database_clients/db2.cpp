@@ -122,27 +122,31 @@ void run_call(Object& statement, Session& session) {
     }
 }
 
-int16_t run(Object& statement) {
-    Object& connection = connection_of(statement);
-    Session& session = *connection.session;
+int16_t run_statement(Object& statement, Session& session) {
     statement.results.clear();
-    int16_t answer = SQL_SUCCESS;
-    if (strncasecmp(statement.text.c_str(), "{call ", 6) == 0) {
-        run_call(statement, session);
-    } else {
-        auto runs = std::make_unique<Statement>(session, statement.text);
-        if (int(statement.parameters.size()) < runs->placeholders())
-            throw Failure{-99999, "07001", "unbound parameters"};
-        for (const auto& [number, parameter] : statement.parameters) runs->bind(number, read(parameter));
-        if (runs->columns() > 0) {
-            statement.results.push_back(std::move(runs));
-        } else {
-            runs->run();
-            if (runs->found_nothing()) answer = SQL_NO_DATA_FOUND;
-        }
+    if (strncasecmp(statement.text.c_str(), "{call ", 6) == 0)
+        return run_call(statement, session), SQL_SUCCESS;
+    auto runs = std::make_unique<Statement>(session, statement.text);
+    if (int(statement.parameters.size()) < runs->placeholders()) {
+        throw Failure{-99999, "07001", "unbound parameters"};
     }
-    if (connection.automatic_commit) session.commit();
-    return session.take_warning() ? int16_t(SQL_SUCCESS_WITH_INFO) : answer;
+    for (const auto& [number, parameter] : statement.parameters) runs->bind(number, read(parameter));
+    if (runs->columns() > 0) return statement.results.push_back(std::move(runs)), SQL_SUCCESS;
+    runs->run();
+    return runs->found_nothing() ? SQL_NO_DATA_FOUND : SQL_SUCCESS;
+}
+
+int16_t run(Object& statement) {
+    const Object& connection = connection_of(statement);
+    Session& session = *connection.session;
+    try {
+        const int16_t answer = run_statement(statement, session);
+        if (connection.automatic_commit) session.commit();
+        return session.take_warning() ? int16_t(SQL_SUCCESS_WITH_INFO) : answer;
+    } catch (const Failure&) {
+        if (connection.automatic_commit) session.rollback();
+        throw;
+    }
 }
 
 int16_t run_or_ask(Object& statement) {
@@ -183,10 +187,6 @@ int16_t SQLAllocHandle(int16_t type, CliHandle parent, CliHandle* handle) {
     objects[*handle].type = type;
     objects[*handle].parent = parent;
     return SQL_SUCCESS;
-}
-
-int16_t SQLAllocStmt(CliHandle connection, CliHandle* statement) {
-    return SQLAllocHandle(SQL_HANDLE_STMT, connection, statement);
 }
 
 int16_t SQLFreeHandle(int16_t type, CliHandle handle) {
@@ -305,7 +305,6 @@ int16_t SQLPutData(CliHandle handle, const void* data, CliLength length) {
 int16_t SQLNumResultCols(CliHandle handle, int16_t* columns) {
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
         *columns = statement.results.empty() ? int16_t(0) : int16_t(result_of(statement).columns());
-        statement.columns.clear();
         return SQL_SUCCESS;
     });
 }
@@ -341,6 +340,7 @@ int16_t SQLBindCol(CliHandle handle, uint16_t column, int16_t c_type, void* valu
                    CliLength* length) {
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
         expect(c_type == SQL_C_CHAR || c_type == SQL_C_BINARY, "SQLBindCol");
+        if (!value) return statement.columns.erase(column), SQL_SUCCESS;
         statement.columns[column] = {c_type, static_cast<char*>(value), value_size, length};
         return SQL_SUCCESS;
     });
@@ -350,6 +350,9 @@ int16_t SQLFetch(CliHandle handle) {
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
         Statement& result = result_of(statement);
         if (!result.step()) return SQL_NO_DATA_FOUND;
+        if (!statement.columns.empty() && statement.columns.rbegin()->first > result.columns()) {
+            throw Failure{-99999, "07009", "invalid descriptor index"};
+        }
         CliResult answer = SQL_SUCCESS;
         for (const auto& [number, column] : statement.columns) {
             const Value value = result.value(number - 1);

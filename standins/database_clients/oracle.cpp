@@ -403,7 +403,7 @@ int OCIDefineByPos(OCIStmt* statement, OCIDefine** handle, OCIError* error, uint
         const bool in_pieces = type == SQLT_LVC || type == SQLT_LVB;
         expect(in_pieces ? mode == OCI_DYNAMIC_FETCH : type == SQLT_STR && mode == OCI_DEFAULT,
                "OCIDefineByPos");
-        expect(position == statement->defines.size() + 1 && position <= statement->columns.size(),
+        expect(!*handle && position == statement->defines.size() + 1 && position <= statement->columns.size(),
                "OCIDefineByPos");
         OCIDefine& define = statement->defines.emplace_back();
         static_cast<Elements&>(define) = {static_cast<char*>(values),        size,    type,

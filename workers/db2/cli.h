@@ -57,7 +57,6 @@ constexpr uint16_t SQL_COLUMN_LENGTH = 3;
 // All answer a CliResult.
 extern "C" {
 int16_t SQLAllocHandle(int16_t type, CliHandle parent, CliHandle* handle);
-int16_t SQLAllocStmt(CliHandle connection, CliHandle* statement);
 int16_t SQLFreeHandle(int16_t type, CliHandle handle);
 int16_t SQLConnect(CliHandle connection, const char* source, int16_t source_length, const char* user,
                    int16_t user_length, const char* password, int16_t password_length);

@@ -44,13 +44,17 @@ void DBResult::Release() {
 // ---- columns ------------------------------------------------------------------------------------
 
 bool DBResult::describe_columns() {
+    // Those of an earlier result set are still bound, and there may have been more.
+    for (uint16_t number = 1; number <= columns_.size(); ++number) {
+        SQLBindCol(statement_.get(), number, SQL_C_CHAR, nullptr, 0, nullptr);
+    }
     int16_t count = 0;
     if (!connection_.succeeded(SQLNumResultCols(statement_.get(), &count), statement_)) return false;
     columns_ = std::vector<Column>(size_t(count));
     is_large_ = false;
     uint16_t number = 0;
     for (Column& column : columns_) {
-        char name[64] = "";
+        char name[256] = "";
         int16_t name_length, scale, nullable;
         uint32_t size = 0;
         int32_t length = 0;

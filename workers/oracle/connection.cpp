@@ -33,7 +33,7 @@ bool DBConnection::allocate(OciHandle<Handle, type>& handle, const char* name) {
 bool DBConnection::succeeded(int answer) {
     if (answer == OCI_SUCCESS || answer == OCI_SUCCESS_WITH_INFO) return true;
     int32_t number = 0;
-    char buffer[1024] = "";
+    char buffer[3072] = "";
     g_OCIErrorGet(error(), 1, nullptr, &number, buffer, sizeof buffer, OCI_HTYPE_ERROR);
     std::string text = buffer;
     text.erase(text.find_last_not_of("\n") + 1);
@@ -85,8 +85,7 @@ bool DBConnection::log_in(const char* user, const char* password) {
 }
 
 void DBConnection::Disconnect() {
-    rows_.reset();
-    procedure_result_.reset();
+    release_results();
     if (std::exchange(logged_in_, false)) {
         succeeded(g_OCITransRollback(service(), error(), OCI_DEFAULT));
         succeeded(g_OCISessionEnd(service(), error(), session_.get(), OCI_DEFAULT));
@@ -125,16 +124,21 @@ bool DBConnection::ExecuteSQL(const char* sql, int) {
     return statement && execute(statement.get(), 1);
 }
 
+void DBConnection::release_results() {
+    rows_.reset();
+    procedure_result_.reset();
+}
+
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
     status_.clear();
-    rows_.reset();
+    release_results();
     rows_ = DBResult::query(*this, sql, rows);
     return rows_.get();
 }
 
 IDBResult* DBConnection::ExecuteSP(const char* call) {
     status_.clear();
-    procedure_result_.reset();
+    release_results();
     procedure_result_ = DBSPResult::call(*this, call);
     return procedure_result_.get();
 }

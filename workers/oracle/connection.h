@@ -72,6 +72,7 @@ private:
     template <class Handle, OciType type>
     bool allocate(OciHandle<Handle, type>& handle, const char* name);
     bool log_in(const char* user, const char* password);
+    void release_results();
 
     DBStatus status_;
     OciHandle<OCIEnv, OCI_HTYPE_ENV> environment_;  // the last to go

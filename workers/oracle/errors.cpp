@@ -11,6 +11,7 @@ int DBManager::ErrConvert(int vendor_error) {
         int first, last;
         int code;
     } codes[] = {
+        // the first that fits
         {60, 60, deadLock},           {511, 511, notConnected},     {530, 530, notConnected},
         {903, 903, notFound},         {904, 904, cantOpen},         {942, 943, notFound},
         {1001, 1001, notConnected},   {1004, 1005, cantOpen},       {1012, 1012, notConnected},

@@ -54,11 +54,8 @@ enum OciAttribute : uint32_t {
     OCI_ATTR_DATA_SIZE = 1,  // in bytes
     OCI_ATTR_DATA_TYPE = 2,
     OCI_ATTR_NAME = 4,
-    OCI_ATTR_PRECISION = 5,
     OCI_ATTR_SERVER = 6,
-    OCI_ATTR_SCALE = 6,
     OCI_ATTR_SESSION = 7,
-    OCI_ATTR_IS_NULL = 7,
     OCI_ATTR_USERNAME = 22,
     OCI_ATTR_PASSWORD = 23,
     OCI_ATTR_ROWS_FETCHED = 197,

@@ -20,7 +20,7 @@ constexpr int value_is_null = 1405;
 constexpr int value_is_cut = 1406;
 
 // What the vendor sends of a column in pieces, or 0.
-uint16_t large_type(uint16_t type) {
+uint16_t large_type(uint32_t type) {
     switch (type) {
         case SQLT_LNG:
         case SQLT_CLOB:
@@ -77,16 +77,16 @@ bool DBResult::describe(void* parameter) {
     Column column;
     const char* name = nullptr;
     uint32_t name_length = 0;
-    uint8_t in_characters = 0;
-    uint16_t size = 0;
-    if (!read(OCI_ATTR_NAME, &name, &name_length) || !read(OCI_ATTR_DATA_TYPE, &column.type) ||
+    uint32_t type = 0, in_characters = 0, size = 0;  // of which the vendor writes one byte, two or four
+    if (!read(OCI_ATTR_NAME, &name, &name_length) || !read(OCI_ATTR_DATA_TYPE, &type) ||
         !read(OCI_ATTR_CHAR_USED, &in_characters) ||
         !read(in_characters ? OCI_ATTR_CHAR_SIZE : OCI_ATTR_DATA_SIZE, &size)) {
         return false;
     }
     column.name.assign(name, name_length);
+    column.large_type = large_type(type);
     column.room = static_cast<uint16_t>(std::min<size_t>(column_room(size), UINT16_MAX));
-    is_large_ |= large_type(column.type) != 0;
+    is_large_ |= column.large_type != 0;
     columns_.push_back(std::move(column));
     return true;
 }
@@ -109,6 +109,7 @@ bool DBResult::define_columns() {
         column.values = std::make_unique_for_overwrite<char[]>(size_t(rows_per_fetch_) * column.room);
         column.lengths = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
         column.codes = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
+        define_ = nullptr;  // else the vendor takes that of the column before
         if (!connection_.succeeded(g_OCIDefineByPos(
                 statement_.get(), &define_, connection_.error(), ++position, column.values.get(), column.room,
                 SQLT_STR, nullptr, column.lengths.get(), column.codes.get(), OCI_DEFAULT))) {
@@ -120,8 +121,8 @@ bool DBResult::define_columns() {
 
 bool DBResult::define_large(const Column& column) {
     return connection_.succeeded(g_OCIDefineByPos(statement_.get(), &define_, connection_.error(), 1, nullptr,
-                                                  fetch_size, large_type(column.type), nullptr, nullptr,
-                                                  nullptr, OCI_DYNAMIC_FETCH));
+                                                  fetch_size, column.large_type, nullptr, nullptr, nullptr,
+                                                  OCI_DYNAMIC_FETCH));
 }
 
 // ---- rows ---------------------------------------------------------------------------------------

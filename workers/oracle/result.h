@@ -18,8 +18,8 @@ public:
 private:
     struct Column {
         std::string name;
-        uint16_t type = 0;
-        uint16_t room = 0;  // for a value, with its NUL
+        uint16_t large_type = 0;  // or none
+        uint16_t room = 0;        // for a value, with its NUL
         // One for each row of a fetch.
         std::unique_ptr<char[]> values;
         std::unique_ptr<uint16_t[]> lengths;
