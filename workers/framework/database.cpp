@@ -45,8 +45,9 @@ void Database::ErrorProcess(const char* action) {
     if (!text.empty()) text_ = cut_text(std::move(text), text_size);
     if (code == dbFailover) bindings.reinit();
 
-    lost_ = lost_ || error_ == notConnected || code == notConnected || connect_failed_;
-    error_ = lost_ ? notConnected : code == 0 || code == success ? syntaxError : code;
+    const bool is_lost = error_ == notConnected || code == notConnected || connect_failed_;
+    lost_ |= is_lost;
+    error_ = is_lost ? notConnected : code == 0 || code == success ? syntaxError : code;
 }
 
 bool Database::Create_Database(const std::string& user, const std::string& password,
@@ -57,9 +58,10 @@ bool Database::Create_Database(const std::string& user, const std::string& passw
         dblog("Open DB: username = '%s', database = '%s', tarnwick = '%s'\n", user.c_str(), database.c_str(),
               server.c_str());
     take_log_error();
-    connect_failed_ |=
-        !connection_->Connect(server.c_str(), database.c_str(), user.c_str(), password.c_str(), "Tarnwick");
-    if (!outcome(!connect_failed_, "OpenDB")) return false;
+    const bool connected =
+        connection_->Connect(server.c_str(), database.c_str(), user.c_str(), password.c_str(), "Tarnwick");
+    connect_failed_ |= !connected;
+    if (!outcome(connected, "OpenDB")) return false;
     if (connection_->SetAutoCommit(true)) commit_mode_ = true;
     return true;
 }

@@ -67,7 +67,7 @@ private:
     int error_ = 1;
     std::string text_;
     bool lost_ = false;
-    bool connect_failed_ = false;
-    bool commit_mode_ = true;  // the client's
+    bool connect_failed_ = false;  // once: every later failure counts as a lost database
+    bool commit_mode_ = true;      // the client's
     int transactions_ = 0;
 };

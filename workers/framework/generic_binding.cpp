@@ -4,12 +4,9 @@
 #include <charconv>
 
 #include "workers/framework/log.h"
+#include "workers/framework/statements.h"
 
 namespace {
-
-bool is_name(char c) {
-    return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_';
-}
 
 enum class Kind { text, number, date, unknown };
 Kind kind_of(int type) {
@@ -52,7 +49,7 @@ bool GBinding::Init(int columns, const char* statement, int) {
     bool quoted = false;
     for (size_t colon; (colon = rest.find(':')) != rest.npos;) {
         const int number = static_cast<int>(placeholders_.size()) + 1;
-        const auto name_end = std::find_if_not(rest.begin() + colon + 1, rest.end(), is_name);
+        const auto name_end = std::find_if_not(rest.begin() + colon + 1, rest.end(), is_word);
         Placeholder& placeholder = placeholders_.emplace_back();
         placeholder.before = rest.substr(0, colon);
         placeholder.name.assign(rest.begin() + colon + 1, name_end);

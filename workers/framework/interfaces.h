@@ -25,7 +25,6 @@ enum IDBRESULT_CODE : int {
     IDB_ERROR = -1,
     IDB_NOMORE = 0,
     IDB_OK = 1,
-    IDB_BLOB = 2,
 };
 
 // Rows, and a procedure's output parameters, which are read after its rows. It belongs to its connection and
@@ -59,8 +58,8 @@ public:
     virtual bool InitColumn(int column, const char* name, int type, int size) = 0;
     virtual bool SetRows(int rows) = 0;  // makes room, and begins anew
     virtual bool StartRow(int /*row*/) { return true; }
-    virtual bool SetValue(int row, int column, const char* text,
-                          bool is_null) = 0;  // the text outlives Execute
+    // The text stays where it is until Execute has returned.
+    virtual bool SetValue(int row, int column, const char* text, bool is_null) = 0;
     virtual bool EndRow(int /*row*/) { return true; }
     virtual int GetCols() const = 0;
     virtual bool Execute(int rows) = 0;
@@ -97,17 +96,16 @@ public:
     virtual bool CommitTran() = 0;
     virtual bool RollbackTran() = 0;
 
+    // Type 12 is text, 13 binary. Without a condition in `where` all rows get it.
     virtual bool SetBlobValue(const char* table, const char* column, const char* where, const char* data,
-                              int length,
-                              int type) = 0;  // 12 text, 13 binary
+                              int length, int type) = 0;
     // A column of `values` holds `rows` elements of its length.
     virtual bool InsertArrayValues(const char* statement, int rows, int variables, const int* lengths,
                                    const char* const* values, bool in_batch) = 0;
 
     // A binding that runs one text for each row, for databases without their own.
     virtual std::unique_ptr<IDBBinding> CreateBinding(const char* statement);
-    virtual std::unique_ptr<IDBBinding> CreateBindingEx(const char* statement,
-                                                        int flags);  // 1: has a date column
+    virtual std::unique_ptr<IDBBinding> CreateBindingEx(const char* statement, int flags);  // 1: with dates
 };
 
 struct DbLocale {

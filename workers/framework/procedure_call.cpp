@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "workers/framework/log.h"
+#include "workers/framework/statements.h"
 
 namespace {
 
@@ -25,10 +26,6 @@ std::string_view cut(std::string_view& text, size_t at) {
     const std::string_view part = text.substr(0, at);
     text.remove_prefix(std::min(text.size(), part.size() + 1));
     return trimmed(part);
-}
-
-bool is_word(char c) {
-    return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_';
 }
 
 // Also one that names its owner, or has its letter case kept by double quotes.

@@ -2,19 +2,21 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 namespace {
 
 constexpr char blanks[] = " \t\r\n";
+constexpr std::pair<std::string_view, Keyword> keywords[] = {{"select", Keyword::select},
+                                                             {"begin", Keyword::begin},
+                                                             {"commit", Keyword::commit},
+                                                             {"rollback", Keyword::rollback}};
 
 // Takes the next word, in lower case; empty before any other character.
 std::string next_word(std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
     std::string word;
-    const auto is_word = [](char c) {
-        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c & 0x80;
-    };
-    for (; !text.empty() && is_word(text.front()); text.remove_prefix(1))
+    for (; !text.empty() && (is_word(text.front()) || text.front() & 0x80); text.remove_prefix(1))
         word += text.front() >= 'A' && text.front() <= 'Z' ? static_cast<char>(text.front() | 0x20)
                                                            : text.front();
     return word;
@@ -25,13 +27,11 @@ std::string next_word(std::string_view& text) {
 Keyword keyword_of(std::string_view sql) {
     sql.remove_prefix(std::min(sql.find_first_not_of(' '), sql.size()));
     if (!sql.empty() && sql.front() < ' ') return Keyword::none;
-    const std::string word = next_word(sql);
-    if (word == "select") return Keyword::select;
-    const Keyword keyword = word == "begin"      ? Keyword::begin
-                            : word == "commit"   ? Keyword::commit
-                            : word == "rollback" ? Keyword::rollback
-                                                 : Keyword::none;
-    if (keyword == Keyword::none) return keyword;
+    const auto* found =
+        std::ranges::find(keywords, next_word(sql), &std::pair<std::string_view, Keyword>::first);
+    if (found == std::end(keywords)) return Keyword::none;
+    const Keyword keyword = found->second;
+    if (keyword == Keyword::select) return keyword;
 
     sql = sql.substr(0, sql.find_last_not_of(" \t\r\n;") + 1);
     if (sql.find(';') != sql.npos) return Keyword::none;

@@ -1,7 +1,12 @@
-// Which statements a worker does by its own means.
+// What a worker understands of a statement.
 #pragma once
 
 #include <string_view>
+
+// Letters, digits and underscores: what the names of placeholders and parameters are made of.
+constexpr bool is_word(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+}
 
 enum class Keyword { none, select, begin, commit, rollback };
 

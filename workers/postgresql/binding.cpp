@@ -3,13 +3,10 @@
 #include <algorithm>
 
 #include "workers/framework/log.h"
+#include "workers/framework/statements.h"
 #include "workers/postgresql/connection.h"
 
 namespace {
-
-bool is_name(char c) {
-    return isalnum(static_cast<unsigned char>(c)) || c == '_';
-}
 
 // With "$1", "$2" in place of the placeholders; empty when there are fewer. Colons inside literals, and the
 // pairs of them that name a type, are none.
@@ -24,7 +21,7 @@ std::string with_numbers(std::string_view statement, int columns) {
             i++;
         } else if (statement[i] == ':' && !quoted && number < columns) {
             result += '$' + std::to_string(++number);
-            while (i + 1 < statement.size() && is_name(statement[i + 1])) i++;
+            while (i + 1 < statement.size() && is_word(statement[i + 1])) i++;
         } else {
             result += statement[i];
         }

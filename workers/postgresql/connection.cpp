@@ -8,6 +8,7 @@
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
 #include "workers/framework/procedure_call.h"
+#include "workers/framework/statements.h"
 #include "workers/postgresql/binding.h"
 
 using namespace database_error;
@@ -31,8 +32,7 @@ void log_notice(void*, const char* text) {
 bool begins_with(const char* sql, std::initializer_list<std::string_view> words) {
     while (isspace(static_cast<unsigned char>(*sql))) sql++;
     return std::ranges::any_of(words, [sql](std::string_view word) {
-        return strncasecmp(sql, word.data(), word.size()) == 0 &&
-               !isalnum(static_cast<unsigned char>(sql[word.size()]));
+        return strncasecmp(sql, word.data(), word.size()) == 0 && !is_word(sql[word.size()]);
     });
 }
 
@@ -83,8 +83,9 @@ bool DBConnection::succeeded(const PGresult* result) {
                          (severity && (!strcmp(severity, "FATAL") || !strcmp(severity, "PANIC")));
     std::string text = result ? PQresultErrorMessage(result) : "";
     if (text.empty()) text = PQerrorMessage(connection_.get());
+    if (text.empty()) text = PQresStatus(status);  // of an empty statement, for one
     while (text.ends_with('\n')) text.pop_back();
-    dblog("postgre_error: %s\n", text.c_str());
+    if (Verbose > 0) dblog("postgre_error: %s\n", text.c_str());
     status_.set(is_lost ? notConnected : serverError, std::move(text));
     return false;
 }
@@ -135,7 +136,10 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
         }
         const Postgres<char> literal(
             PQescapeLiteral(connection_.get(), param.value.data(), param.value.size()));
-        if (!literal) return succeeded(nullptr), nullptr;
+        if (!literal) {
+            refuse(typeConversion, PQerrorMessage(connection_.get()));
+            return nullptr;
+        }
         arguments += literal.get();
     }
     return ExecuteSelect(("SELECT * FROM " + procedure.spname + '(' + arguments + ')').c_str(), -1);

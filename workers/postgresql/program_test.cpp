@@ -94,6 +94,7 @@ TEST(PostgresWorker, StoresLargeObjectsAndArgumentsAsTheyCame) {
                    "MSG_PROCCOMPLETED 1 'The procedure completed ok.'"}},
                  {procedure("twice a="), {"MSG_ERROR 26 'Value of stored procedure parameter is invalid"}},
                  {procedure("nothing a=1"), {"MSG_ERROR 5"}},
+                 {procedure("twice a=1, b='\xFF'"), {"MSG_ERROR 3"}},
                  {{MSG_BULKINSERT, {{SATR_SQLCMD, ""}}}, {"MSG_ERROR 13 'null data to insert'"}},
                  {"drop table files; drop function twice", {done}},
              });
@@ -201,6 +202,10 @@ TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {
     EXPECT_TRUE(unreachable.said("Cannot connect to multiserver , host '127.0.0.1', port '1'"));
 
     HubSide leaving(WORKER);
+    leaving.send_packet("no message");
+    leaving.send({MSG_ECHO});
+    EXPECT_EQ(leaving.hear(), "MSG_ECHO -1");
+    EXPECT_EQ(leaving.acknowledged, 2);
     leaving.leave();
     EXPECT_EQ(leaving.program->exit_code(10'000), 0);
 }

@@ -3,12 +3,22 @@
 #include <algorithm>
 
 bool DBResult::take(Postgres<PGresult> result, int limit) {
+    Release();
     result_ = std::move(result);
     row_ = -1;
     rows_ = PQntuples(result_.get());
     if (limit >= 0) rows_ = std::min(rows_, limit);
-    if (IsBlob() && GetColsNumber() > 1) return Release(), false;
+    constexpr Oid bytea = 17;
+    for (int column = 0; column < GetColsNumber(); column++)
+        is_blob_ |= PQftype(result_.get(), column) == bytea;
+    if (is_blob_ && GetColsNumber() > 1) return Release(), false;
     return true;
+}
+
+void DBResult::Release() {
+    result_.reset();
+    object_.reset();
+    is_blob_ = false;
 }
 
 IDBRESULT_CODE DBResult::GetNextRow() {
@@ -24,11 +34,4 @@ std::string_view DBResult::GetColValue(int column, bool& is_null) {
     size_t size = 0;
     object_.reset(PQunescapeBytea(reinterpret_cast<const unsigned char*>(value), &size));
     return {reinterpret_cast<const char*>(object_.get()), size};
-}
-
-bool DBResult::IsBlob() {
-    constexpr Oid bytea = 17;
-    for (int column = 0; column < GetColsNumber(); column++)
-        if (PQftype(result_.get(), column) == bytea) return true;
-    return false;
 }

@@ -20,16 +20,17 @@ public:
     // False for a large object beside other columns.
     bool take(Postgres<PGresult> result, int limit);
 
-    void Release() override { result_.reset(); }
+    void Release() override;
     IDBRESULT_CODE GetNextRow() override;
     int GetColsNumber() override { return PQnfields(result_.get()); }
     std::string GetColName(int column) override { return PQfname(result_.get(), column); }
     std::string_view GetColValue(int column, bool& is_null) override;
-    bool IsBlob() override;
+    bool IsBlob() override { return is_blob_; }
 
 private:
     Postgres<PGresult> result_;
     int row_ = -1;
     int rows_ = 0;  // that are to be read
+    bool is_blob_ = false;
     Postgres<unsigned char> object_;
 };

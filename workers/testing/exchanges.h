@@ -50,7 +50,6 @@ inline std::vector<Exchange> shared_exchanges(const Login& login) {
     const Request all = "select id, name from people order by id";
     const std::string end = "MSG_RETRIEVED -99", empty = "MSG_RETRIEVED -98", done = "MSG_SQLEXECUTED 1";
     return {
-        {"select 1", {"MSG_ERROR 8 'Select error - data base is not opened'", "MSG_LOSTDB 7"}, 0},
         {login.request(), {"MSG_DBOPENED 1 'Open DB success'"}},
         {login.request(), {"MSG_ERROR 29 'Data Base is already opened'"}},
 

@@ -151,9 +151,14 @@ HubSide::~HubSide() {
 
 int HubSide::send(const Request& request) {
     const MessageOwner message = packed(request, ++requests_);
-    std::vector<unsigned char> bytes(static_cast<size_t>(msg_get_packed_size(message.get())));
-    conn_write(worker_, bytes.data(), msg_pack(message.get(), bytes.data(), static_cast<int>(bytes.size())));
+    std::string bytes(static_cast<size_t>(msg_get_packed_size(message.get())), '\0');
+    msg_pack(message.get(), bytes.data(), static_cast<int>(bytes.size()));
+    send_packet(std::move(bytes));
     return requests_;
+}
+
+void HubSide::send_packet(std::string bytes) {
+    conn_write(worker_, reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
 }
 
 MessageOwner HubSide::receive() {

@@ -53,6 +53,7 @@ public:
     ~HubSide();
 
     int send(const Request& request);  // the id that it got
+    void send_packet(std::string bytes);
     // The next message but for acknowledgements and log texts, which are counted and kept. Nothing: none
     // came.
     MessageOwner receive();
