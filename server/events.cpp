@@ -34,7 +34,21 @@ long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* clu
 void CGQVLogSystem::follow_debug_level(const kv_list* options) {
     const char* text = CGCfgApplication::GetCfgKVListStr(options, "messages", "debug_level");
     const auto now = text ? std::optional<std::string>(text) : std::nullopt;
-    if (std::exchange(debug_level_, now) != now) set_trace_level(text ? decode_trace_level(text) : TL_LOW);
+    if (std::exchange(debug_level_, now) == now) return;
+    const TGQVLogTraceLevel level = text ? decode_trace_level(text) : TL_LOW;
+    set_trace_level(level);
+    if (level == TL_NO && *now != "0") tell_wrong_option("debug_level", text, "0");
+}
+
+void CGQVLogSystem::tell_wrong_option(const std::string& name, const std::string& value,
+                                      const std::string& taken) {
+    const std::string text =
+        "Option '" + name + "' can't have the value '" + value + "'; it counts as " + taken;
+    {
+        const std::lock_guard guard(wrong_options_lock_);
+        if (!wrong_options_.insert(text).second) return;
+    }
+    message(4106, text.c_str());
 }
 
 TGQVLogTraceLevel CGQVLogSystem::decode_trace_level(const char* text) {

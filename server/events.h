@@ -3,7 +3,9 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "logging/log_server.h"
@@ -27,11 +29,16 @@ public:
     // An event of the server's own for its subscribers; it stays out of the log database. Any thread.
     int QueueLogMessage(int id, const char* text);
 
+    // A value that an option can't have, and what counts in its place: each is told once. Any thread.
+    void tell_wrong_option(const std::string& name, const std::string& value, const std::string& taken);
+
 private:
     void follow_debug_level(const kv_list* options);
 
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
     std::optional<std::string> debug_level_;  // the option, as seen last
+    std::mutex wrong_options_lock_;
+    std::set<std::string> wrong_options_;  // as they were told
 };
 
 // An own event as the hub message that subscribers get; empty when it can't be packed.

@@ -343,9 +343,11 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
 
     const string taken = std::to_string(service_port), verbose = "options#log#verbose=debug\n";
     configure(second_port(second) + "portInfos#taken#port=" + taken + '\n' + verbose +
-              "options#messages#debug_level=0\n");
+              "options#messages#debug_level=low\noptions#common#pending-writes=5000\n");
     service->signal(SIGHUP);
     EXPECT_TRUE(hub_says("Cannot open port " + taken));
+    EXPECT_TRUE(hub_says("'debug_level' can't have the value 'low'"));
+    EXPECT_TRUE(hub_says("pending-writes ignored"));
     EXPECT_TRUE(listens_on(second));
     EXPECT_TRUE(hub_says(" 04520 ")) << "the arrival of a client, at this level only";
 
@@ -489,7 +491,8 @@ TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
                    .c_str()),
         0);
     EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
-    EXPECT_TRUE(Client(port).is_connected());
+    EXPECT_EQ(Client(port).confirm(), "") << "it speaks no TLS";
+    EXPECT_TRUE(hub_says("TLS connection with '127.0.0.1' failed"));
 }
 
 TEST_F(HubTest, SaysWhyItCannotReachTheConfigurationService) {

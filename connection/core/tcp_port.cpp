@@ -15,6 +15,8 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/failures.h"
+#include "foundation/text/print_hook.h"
+#include "foundation/threads/seldom.h"
 
 namespace {
 
@@ -169,8 +171,9 @@ bool FDTCPPort::accept_one() {
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
         if (errno == ECONNABORTED || errno == EINTR) return true;
         // Out of descriptors or memory: the connection goes on waiting, and would be reported without end.
-        if (!std::exchange(starved_, true))
-            conn_error_line("Connections have to wait: %s\n", strerror(errno));
+        static Seldom waits;
+        if (const int count = std::exchange(starved_, true) ? 0 : waits.happened())
+            comlib_printf(2107, "Connections have to wait: %s (%d times)\n", strerror(errno), count);
         stop_waiting_for(READABLE);
         accept_timer_.start(*this, "$accept", PORT_RESUME_ACCEPTING, accept_pause);
         return false;

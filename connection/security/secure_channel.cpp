@@ -11,6 +11,7 @@
 #include "connection/failures.h"
 #include "connection/security/module_loader.h"
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/seldom.h"
 
 std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties) {
     return std::make_unique<ConnSecureChannel>(std::make_shared<SecuritySettings>(properties));
@@ -179,7 +180,12 @@ int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
 }
 
 int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO* info) {
-    if (info && info->errstr) conn_tell_failure(CONN_ERROR_SECURITY, info->errstr);
+    const char* reason = info && info->errstr ? info->errstr : "unknown reason";
+    conn_tell_failure(CONN_ERROR_SECURITY, reason);
+    static Seldom failures;  // of clients; who connects itself hears of it
+    if (const int count = handshake() == Handshake::as_server ? failures.happened() : 0)
+        comlib_printf(8104, "TLS connection with '%s' failed: %s (%d times)\n", peer_host().c_str(), reason,
+                      count);
     // The peer gets its alert now: whoever hears of the failure closes the connection at once.
     if (in_use() && connection().transport().output_size()) connection().transport().write_output();
     return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);

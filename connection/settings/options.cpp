@@ -199,7 +199,12 @@ void change(const Setting& setting, const char* text) {
     bool found;
     int value = number(text, &found);
     if (value < setting.lowest || value > setting.highest) {
-        if (setting.refused) comlib_printf(0, setting.refused, value, setting.lowest, setting.highest);
+        if (setting.refused) {
+            constexpr int wrong_option = 4106;
+            char refusal[300];
+            snprintf(refusal, sizeof refusal, setting.refused, value, setting.lowest, setting.highest);
+            comlib_printf(wrong_option, "%s", refusal);
+        }
         return;
     }
     if (!found) return;

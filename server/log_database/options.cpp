@@ -1,6 +1,7 @@
 #include "server/log_database/options.h"
 
 #include "server/application.h"
+#include "server/events.h"
 
 namespace {
 
@@ -38,6 +39,8 @@ LogDatabaseOptions read_log_database_options(const CfgApplication& application) 
         if (setting.is_switch && !all) value = 0;
         const bool fits = value >= setting.lowest && value <= setting.highest;
         options.*setting.value = fits ? value : setting.otherwise;
+        const char* text = CGCfgApplication::GetCfgKVListStr(all, "messages", setting.name);
+        if (text && !fits) events().tell_wrong_option(setting.name, text, std::to_string(setting.otherwise));
     }
     for (const auto& limit : limits)
         options.*limit.value = CGCfgApplication::GetCfgKVListULong(all, "messages", limit.name);
