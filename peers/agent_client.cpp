@@ -230,7 +230,7 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
         case ODW_APP_STATUS_SUSPENDING:
         case ODW_APP_STATUS_SUSPENDED:
             if (!agent) return -1;
-            agent->loop.post([status] { agent->link->change_status(status); });
+            agent->loop.post([link = agent->link.get(), status] { link->change_status(status); });
             return agent->link->is_open() ? 0 : -1;
         default:
             return 0;
@@ -239,7 +239,7 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
 
 int SVKLayer_ChangePort(const char* hostName, int port, int) {
     if (!is_this_host(hostName)) return -1;
-    if (agent) agent->loop.post([port] { agent->link->change_port(port); });
+    if (agent) agent->loop.post([link = agent->link.get(), port] { link->change_port(port); });
     return 0;
 }
 
