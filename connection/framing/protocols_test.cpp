@@ -219,10 +219,11 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     CONN_HANDLE* client = nullptr;
     CONN_ADDRESS to;
     ConnInitHostPortAddress(&to, "127.0.0.1", port);
+    accepted = nullptr;
     ASSERT_EQ(ConnConnect(&how, on_event, &to, &client), CONN_SUCCESS);
-    EXPECT_EQ(living, 2) << "without an event, too";
-    ConnClose(client, 0);
-    ConnClose(server, 0);
+    ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
+    EXPECT_EQ(living, 3) << "the client's too, which has heard of no event";
+    for (CONN_HANDLE* each : {client, accepted, server}) ConnClose(each, 0);
     EXPECT_EQ(living, 0);
 }
 
