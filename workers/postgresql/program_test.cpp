@@ -15,20 +15,6 @@ std::string variable(const char* name) {
 const Login login = {variable("PGHOST"), variable("PGDATABASE"), variable("PGUSER"), variable("PGPASSWORD")};
 const std::string done = "MSG_SQLEXECUTED 1", end = "MSG_RETRIEVED -99", empty = "MSG_RETRIEVED -98";
 
-Request blob(const std::string& table, const std::string& column, const std::string& data, int length) {
-    return {MSG_WRITEBLOB,
-            {{SATR_BLOBTABLE, table},
-             {SATR_BLOBCOLUMN, column},
-             {SATR_BLOBWHERE, "id = 1"},
-             {BATR_BLOBDATA, Bytes{data}},
-             {IATR_BLOBLEN, length},
-             {IATR_LOBDATATYPE, 13}}};
-}
-
-Request procedure(const std::string& call) {
-    return {MSG_EXEPROC, {{SATR_SQLCMD, call}}};
-}
-
 TEST(PostgresWorker, AnswersAsEveryWorker) {
     HubSide hub(WORKER);
     expect_answers(hub, shared_exchanges(login), postgresql);

@@ -39,6 +39,21 @@ inline Request rows_for(int binding, const std::vector<std::vector<const char*>>
              {SATR_DATA, binding_rows(rows)}}};
 }
 
+inline Request blob(const std::string& table, const std::string& column, const std::string& data,
+                    int length) {
+    return {MSG_WRITEBLOB,
+            {{SATR_BLOBTABLE, table},
+             {SATR_BLOBCOLUMN, column},
+             {SATR_BLOBWHERE, "id = 1"},
+             {BATR_BLOBDATA, Bytes{data}},
+             {IATR_BLOBLEN, length},
+             {IATR_LOBDATATYPE, 13}}};
+}
+
+inline Request procedure(const std::string& call) {
+    return {MSG_EXEPROC, {{SATR_SQLCMD, call}}};
+}
+
 // The worker ends as it should, also in the eyes of a sanitizer.
 inline void expect_end(HubSide& hub) {
     hub.send({MSG_DISCONNECTED});
