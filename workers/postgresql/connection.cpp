@@ -9,6 +9,7 @@
 #include "workers/framework/log.h"
 #include "workers/framework/procedure_call.h"
 #include "workers/framework/statements.h"
+#include "workers/framework/values.h"
 #include "workers/postgresql/binding.h"
 
 using namespace database_error;
@@ -69,11 +70,6 @@ bool DBConnection::Connect(const char* server, const char* database, const char*
     return true;
 }
 
-bool DBConnection::refuse(int error, const char* text) {
-    status_.set(error, text);
-    return false;
-}
-
 bool DBConnection::succeeded(const PGresult* result) {
     const ExecStatusType status = PQresultStatus(result);
     if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return true;
@@ -101,7 +97,7 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
     // A failed transaction can end by a commit, too. The server then rolls back, and calls that a success.
     if (had_failed && PQtransactionStatus(connection_.get()) != PQTRANS_INERROR &&
         !begins_with(sql, {"rollback", "abort"})) {
-        refuse(noCommit, "The transaction was rolled back, since a statement in it had failed");
+        status_.refuse(noCommit, "The transaction was rolled back, since a statement in it had failed");
         return nullptr;
     }
     return result;
@@ -115,7 +111,7 @@ IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
     Postgres<PGresult> result = run(sql);
     if (!result) return nullptr;
     if (result_.take(std::move(result), rows)) return &result_;
-    refuse(syntaxError, "Error, blob selection should contain exactly one column.\n");
+    status_.refuse(syntaxError, "Error, blob selection should contain exactly one column.\n");
     return nullptr;
 }
 
@@ -123,7 +119,7 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
     constexpr size_t longest_name = 64;
     DBSPParamParser procedure;
     if (procedure.Parse(call, longest_name, 0, true) < 0) {
-        refuse(syntaxError, "");
+        status_.set(syntaxError, "");
         return nullptr;
     }
     std::string arguments;
@@ -137,7 +133,7 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
         const Postgres<char> literal(
             PQescapeLiteral(connection_.get(), param.value.data(), param.value.size()));
         if (!literal) {
-            refuse(typeConversion, PQerrorMessage(connection_.get()));
+            status_.refuse(typeConversion, PQerrorMessage(connection_.get()));
             return nullptr;
         }
         arguments += literal.get();
@@ -146,17 +142,16 @@ IDBResult* DBConnection::ExecuteSP(const char* call) {
 }
 
 bool DBConnection::ExecuteScript(const char*, const char*) {
-    return refuse(notSupported, "Scripts are not supported");
+    return status_.refuse(notSupported, "Scripts are not supported");
 }
 
 bool DBConnection::InsertArrayValues(const char*, int, int, const int*, const char* const*, bool) {
-    return refuse(notSupported, "Array inserts are not supported");
+    return status_.refuse(notSupported, "Array inserts are not supported");
 }
 
 bool DBConnection::SetBlobValue(const char* table, const char* column, const char* where, const char* data,
                                 int length, int) {
-    std::string sql = std::string("UPDATE ") + table + " SET " + column + "=$1";
-    if (*where) sql.append(" WHERE ").append(where);
+    const std::string sql = update_statement(table, column, "$1", where);
     status_.clear();
     result_.Release();
     // Without a type the column's own counts: bytes as they are, and text only when it is valid.

@@ -57,7 +57,6 @@ private:
                   const std::function<bool(Postgres<PGresult>)>& answered);
     Postgres<PGresult> run(const char* sql);  // nothing after a failure
     bool succeeded(const PGresult* result);   // else the status tells why
-    bool refuse(int error, const char* text);
 
     Postgres<PGconn> connection_;
     DBStatus status_;
