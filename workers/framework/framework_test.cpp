@@ -5,39 +5,14 @@
 #include "workers/framework/log.h"
 #include "workers/framework/procedure_call.h"
 #include "workers/framework/statements.h"
-#include "workers/framework/status.h"
+#include "workers/framework/testing.h"
 
 namespace {
 
 using testing::ElementsAre;
 
-// Remembers what it was to run, and fails with "bad".
-class Connection : public IDBConnection {
-public:
-    const IDBStatus& GetStatus() const override { return status; }
-    bool Connect(const char*, const char*, const char*, const char*, const char*) override { return true; }
-    void Disconnect() override {}
-    IDBResult* ExecuteSelect(const char*, int) override { return nullptr; }
-    IDBResult* ExecuteSP(const char*) override { return nullptr; }
-    bool ExecuteSQL(const char* sql, int) override {
-        run.emplace_back(sql);
-        return run.back() != "bad";
-    }
-    bool SetAutoCommit(bool) override { return true; }
-    bool BeginTran() override { return true; }
-    bool CommitTran() override { return true; }
-    bool RollbackTran() override { return true; }
-    bool SetBlobValue(const char*, const char*, const char*, const char*, int, int) override { return true; }
-    bool InsertArrayValues(const char*, int, int, const int*, const char* const*, bool) override {
-        return true;
-    }
-
-    DBStatus status;
-    std::vector<std::string> run;
-};
-
 TEST(WorkerFramework, RunsAScriptUntilItFails) {
-    Connection connection;
+    RecordingConnection connection;
     EXPECT_TRUE(connection.ExecuteScript("a;\n b;;c", ";"));
     EXPECT_FALSE(connection.ExecuteScript("d\n\n\t\r\nbad\ne", nullptr));
     EXPECT_TRUE(connection.ExecuteScript(nullptr, ""));
@@ -46,7 +21,7 @@ TEST(WorkerFramework, RunsAScriptUntilItFails) {
 
 // The statement that a binding makes of one row; nothing when it refuses.
 std::string bound(const char* statement, const std::vector<std::pair<int, const char*>>& values) {
-    Connection connection;
+    RecordingConnection connection;
     const auto binding = connection.CreateBinding(statement);
     if (!binding->Init(static_cast<int>(values.size()), statement, 0)) return "";
     for (int i = 0; const auto& [type, value] : values) {
@@ -89,7 +64,7 @@ TEST(WorkerFramework, AGenericBindingLetsNothingButValuesIntoTheStatement) {
 }
 
 TEST(WorkerFramework, AGenericBindingRunsItsRowsOneByOneUntilOneFails) {
-    Connection connection;
+    RecordingConnection connection;
     GBinding binding(connection);
     ASSERT_TRUE(binding.Init(1, ":a", 0) && binding.InitColumn(0, ":a", 3, 4));
     for (int round = 0; round < 2; round++) {
