@@ -1,11 +1,8 @@
 #include "workers/framework/hub_link.h"
 
-#include <netinet/tcp.h>
-
-#include <vector>
+#include <memory>
 
 #include "connection/connlib.h"
-#include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
 
 namespace {
@@ -67,12 +64,10 @@ bool receive(std::deque<MessageOwner>& requests) {
 
 void fnSendToClient(MessageOwner reply) {
     if (lost) return;
-    static std::vector<unsigned char> packed(database_packet_size);
     const int size = msg_get_packed_size(reply.get());
-    if (size > static_cast<int>(packed.size())) packed.resize(static_cast<size_t>(size));
-    const int written = msg_pack(reply.get(), packed.data(), static_cast<int>(packed.size()));
-    if (written > 0) conn_write(hub, packed.data(), written);
-    if (packed.size() > 16 * database_packet_size) packed = std::vector<unsigned char>(database_packet_size);
+    const auto packed = std::make_unique_for_overwrite<unsigned char[]>(static_cast<size_t>(size));
+    if (const int written = msg_pack(reply.get(), packed.get(), size); written > 0)
+        conn_write(hub, packed.get(), written);
     while (waiting_output() > most_output) poll_hub(100);
 }
 
