@@ -87,11 +87,7 @@ Value read(const Parameter& parameter) {
     if (length == SQL_DATA_AT_EXEC) return {kind, parameter.sent};
     if (parameter.c_type == SQL_C_SLONG)
         return {kind, std::to_string(*reinterpret_cast<int32_t*>(parameter.value))};
-    if (parameter.c_type == SQL_C_DOUBLE) {
-        char text[40];
-        snprintf(text, sizeof text, "%.17g", *reinterpret_cast<double*>(parameter.value));
-        return {kind, text};
-    }
+    if (parameter.c_type == SQL_C_DOUBLE) return number(*reinterpret_cast<double*>(parameter.value));
     std::string text = text_of(parameter.value, length);
     if (parameter.sql_type == SQL_DECIMAL && !text.empty()) {
         const size_t point = text.find('.');

@@ -76,9 +76,14 @@ void expect(bool as_described, const char* function) {
     if (!as_described) throw Failure{24300, "", std::string(function) + ": bad value for an argument"};
 }
 
+Session* session_of(const OCISvcCtx* service) {
+    return service ? service->session.get() : nullptr;
+}
+
+// None of the handles may be null.
 template <class Work>
-int guarded(OCIError* error, Work work) try {
-    return work();
+int guarded(OCIError* error, std::initializer_list<const void*> handles, Work work) try {
+    return std::count(handles.begin(), handles.end(), nullptr) ? OCI_INVALID_HANDLE : int(work());
 } catch (const Failure& failure) {
     if (error) error->last = failure;
     return OCI_ERROR;
@@ -87,13 +92,6 @@ int guarded(OCIError* error, Work work) try {
 void create_lob(OCILobLocator& locator, uint8_t type) {
     locator.created = true;
     locator.value = {type == OCI_TEMP_CLOB ? Value::text : Value::binary, ""};
-}
-
-// A number as text that reads as the same double.
-Value floating(double value) {
-    char text[40];
-    snprintf(text, sizeof text, "%.17g", value);
-    return {Value::text, text};
 }
 
 Value read(const OCIBind& bind, uint32_t row) {
@@ -111,8 +109,8 @@ Value read(const OCIBind& bind, uint32_t row) {
             return {Value::text, std::to_string(size == 8 ? *reinterpret_cast<const int64_t*>(element)
                                                           : *reinterpret_cast<const int32_t*>(element))};
         case SQLT_FLT:
-            return floating(size == 8 ? *reinterpret_cast<const double*>(element)
-                                      : double(*reinterpret_cast<const float*>(element)));
+            return number(size == 8 ? *reinterpret_cast<const double*>(element)
+                                    : double(*reinterpret_cast<const float*>(element)));
         case SQLT_LNG:
             return {Value::text, {element, size}};
         case SQLT_LBI:
@@ -304,8 +302,7 @@ int OCIHandleFree(void* handle, uint32_t) {
 }
 
 int OCIServerAttach(OCIServer* server, OCIError* error, const char* name, int32_t length, uint32_t mode) {
-    if (!server) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {server}, [&] {
         expect(mode == OCI_DEFAULT, "OCIServerAttach");
         server->file.assign(name, size_t(length));
         Session(server->file, "");
@@ -319,10 +316,10 @@ int OCIServerDetach(OCIServer* server, OCIError*, uint32_t) {
 
 int OCISessionBegin(OCISvcCtx* service, OCIError* error, OCISession* session, uint32_t credentials,
                     uint32_t mode) {
-    if (!service || !session || !service->server) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
-        expect(credentials == OCI_CRED_RDBMS && mode == OCI_DEFAULT && !session->user.empty(),
-               "OCISessionBegin");
+    return guarded(error, {service, session}, [&] {
+        expect(
+            credentials == OCI_CRED_RDBMS && mode == OCI_DEFAULT && service->server && !session->user.empty(),
+            "OCISessionBegin");
         service->session = std::make_unique<Session>(service->server->file, session->password);
         return OCI_SUCCESS;
     });
@@ -336,8 +333,7 @@ int OCISessionEnd(OCISvcCtx* service, OCIError*, OCISession*, uint32_t) {
 
 int OCIStmtPrepare(OCIStmt* statement, OCIError* error, const char* text, uint32_t length, uint32_t syntax,
                    uint32_t mode) {
-    if (!statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {statement}, [&] {
         expect(syntax == OCI_NTV_SYNTAX && mode == OCI_DEFAULT, "OCIStmtPrepare");
         statement->text.assign(text, length);
         return OCI_SUCCESS;
@@ -347,8 +343,7 @@ int OCIStmtPrepare(OCIStmt* statement, OCIError* error, const char* text, uint32
 int OCIBindByPos(OCIStmt* statement, OCIBind** handle, OCIError* error, uint32_t position, void* values,
                  int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t* codes, uint32_t,
                  uint32_t*, uint32_t mode) {
-    if (!statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {statement}, [&] {
         expect(position > 0 && mode == OCI_DEFAULT, "OCIBindByPos");
         check_bind(size, type, "OCIBindByPos");
         if (position > count_placeholders(statement->text))
@@ -363,8 +358,7 @@ int OCIBindByPos(OCIStmt* statement, OCIBind** handle, OCIError* error, uint32_t
 int OCIBindByName(OCIStmt* statement, OCIBind** handle, OCIError* error, const char* name,
                   int32_t name_length, void* values, int32_t size, uint16_t type, void* indicators,
                   uint16_t* lengths, uint16_t* codes, uint32_t, uint32_t*, uint32_t mode) {
-    if (!statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {statement}, [&] {
         expect(name_length == -1 && name[0] == ':' && mode == OCI_DEFAULT, "OCIBindByName");
         check_bind(size, type, "OCIBindByName");
         return bind(
@@ -376,8 +370,7 @@ int OCIBindByName(OCIStmt* statement, OCIBind** handle, OCIError* error, const c
 
 int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint32_t iterations,
                    uint32_t offset, const OCISnapshot*, OCISnapshot*, uint32_t mode) {
-    if (!service || !service->session || !statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {session_of(service), statement}, [&] {
         expect(offset == 0 && (mode == OCI_DEFAULT || mode == OCI_COMMIT_ON_SUCCESS), "OCIStmtExecute");
         Session& session = *service->session;
         if (strncasecmp(statement->text.c_str(), "begin", 5) == 0) {
@@ -398,8 +391,7 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
 int OCIDefineByPos(OCIStmt* statement, OCIDefine** handle, OCIError* error, uint32_t position, void* values,
                    int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t* codes,
                    uint32_t mode) {
-    if (!statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {statement}, [&] {
         const bool in_pieces = type == SQLT_LVC || type == SQLT_LVB;
         expect(in_pieces ? mode == OCI_DYNAMIC_FETCH : type == SQLT_STR && mode == OCI_DEFAULT,
                "OCIDefineByPos");
@@ -415,8 +407,7 @@ int OCIDefineByPos(OCIStmt* statement, OCIDefine** handle, OCIError* error, uint
 
 int OCIStmtFetch2(OCIStmt* statement, OCIError* error, uint32_t rows, uint16_t orientation, int32_t,
                   uint32_t mode) {
-    if (!statement) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {statement}, [&] {
         expect(orientation == OCI_FETCH_NEXT && mode == OCI_DEFAULT, "OCIStmtFetch2");
         if (rows == 0) {
             statement->state = OCIStmt::ended;
@@ -436,8 +427,7 @@ int OCIStmtFetch2(OCIStmt* statement, OCIError* error, uint32_t rows, uint16_t o
 
 int OCIStmtSetPieceInfo(void* handle, uint32_t type, OCIError* error, const void* buffer, uint32_t* length,
                         uint8_t piece, const void*, uint16_t*) {
-    if (!handle) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {handle}, [&] {
         auto& define = *static_cast<OCIDefine*>(handle);
         expect(type == OCI_HTYPE_DEFINE && piece == (define.delivered ? OCI_NEXT_PIECE : OCI_FIRST_PIECE),
                "OCIStmtSetPieceInfo");
@@ -448,8 +438,7 @@ int OCIStmtSetPieceInfo(void* handle, uint32_t type, OCIError* error, const void
 }
 
 int OCIParamGet(const void* handle, uint32_t type, OCIError* error, void** parameter, uint32_t position) {
-    if (!handle) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {handle}, [&] {
         expect(type == OCI_HTYPE_STMT && position > 0, "OCIParamGet");
         auto& columns = const_cast<OCIStmt*>(static_cast<const OCIStmt*>(handle))->columns;
         if (position > columns.size()) throw Failure{24334, "", "no descriptor for this position"};
@@ -460,8 +449,7 @@ int OCIParamGet(const void* handle, uint32_t type, OCIError* error, void** param
 
 int OCIAttrGet(const void* handle, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
                OCIError* error) {
-    if (!handle) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {handle}, [&] {
         if (type == OCI_HTYPE_STMT && attribute == OCI_ATTR_ROWS_FETCHED) {
             *static_cast<uint32_t*>(value) = static_cast<const OCIStmt*>(handle)->fetched;
             return OCI_SUCCESS;
@@ -492,8 +480,7 @@ int OCIAttrGet(const void* handle, uint32_t type, void* value, uint32_t* size, u
 }
 
 int OCIAttrSet(void* handle, uint32_t type, void* value, uint32_t size, uint32_t attribute, OCIError* error) {
-    if (!handle) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {handle}, [&] {
         if (type == OCI_HTYPE_SVCCTX && attribute == OCI_ATTR_SERVER) {
             static_cast<OCISvcCtx*>(handle)->server = static_cast<OCIServer*>(value);
         } else if (type == OCI_HTYPE_SESSION && attribute == OCI_ATTR_USERNAME) {
@@ -518,8 +505,7 @@ int OCIErrorGet(void* handle, uint32_t record, char*, int32_t* number, char* tex
 }
 
 int OCITransCommit(OCISvcCtx* service, OCIError* error, uint32_t flags) {
-    if (!service || !service->session) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {session_of(service)}, [&] {
         expect(flags == OCI_DEFAULT, "OCITransCommit");
         service->session->commit();
         return OCI_SUCCESS;
@@ -527,8 +513,7 @@ int OCITransCommit(OCISvcCtx* service, OCIError* error, uint32_t flags) {
 }
 
 int OCITransRollback(OCISvcCtx* service, OCIError* error, uint32_t flags) {
-    if (!service || !service->session) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {session_of(service)}, [&] {
         expect(flags == OCI_DEFAULT, "OCITransRollback");
         service->session->rollback();
         return OCI_SUCCESS;
@@ -542,6 +527,7 @@ int OCIDescriptorAlloc(const void* parent, void** descriptor, uint32_t type, siz
 }
 
 int OCIDescriptorFree(void* descriptor, uint32_t type) {
+    if (type == OCI_DTYPE_PARAM) return OCI_SUCCESS;  // it stays with its statement
     if (!descriptor || type != OCI_DTYPE_LOB) return OCI_INVALID_HANDLE;
     delete static_cast<OCILobLocator*>(descriptor);
     return OCI_SUCCESS;
@@ -549,8 +535,7 @@ int OCIDescriptorFree(void* descriptor, uint32_t type) {
 
 int OCILobCreateTemporary(OCISvcCtx* service, OCIError* error, OCILobLocator* locator, uint16_t character_set,
                           uint8_t form, uint8_t type, int cache, uint16_t duration) {
-    if (!service || !service->session || !locator) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {session_of(service), locator}, [&] {
         expect(character_set == 0 && form == SQLCS_IMPLICIT && cache && duration == OCI_DURATION_SESSION &&
                    (type == OCI_TEMP_BLOB || type == OCI_TEMP_CLOB),
                "OCILobCreateTemporary");
@@ -566,8 +551,7 @@ int OCILobFreeTemporary(OCISvcCtx* service, OCIError*, OCILobLocator* locator) {
 }
 
 int OCILobTrim2(OCISvcCtx* service, OCIError* error, OCILobLocator* locator, uint64_t length) {
-    if (!service || !locator) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {service, locator}, [&] {
         if (!locator->created || length > locator->value.bytes.size())
             throw Failure{22275, "", "invalid LOB locator"};
         locator->value.bytes.resize(length);
@@ -580,8 +564,7 @@ int OCILobArrayWrite(OCISvcCtx* service, OCIError* error, uint32_t* count, OCILo
                      uint64_t* bytes, uint64_t* characters, uint64_t* offsets, void** buffers,
                      uint64_t* lengths, uint8_t piece, void* context, void* callback, uint16_t character_set,
                      uint8_t form) {
-    if (!service || !locators) return OCI_INVALID_HANDLE;
-    return guarded(error, [&] {
+    return guarded(error, {service, locators}, [&] {
         expect(!characters && piece == OCI_ONE_PIECE && !context && !callback && character_set == 0 &&
                    form == SQLCS_IMPLICIT,
                "OCILobArrayWrite");

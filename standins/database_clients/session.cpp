@@ -32,6 +32,12 @@ constexpr const char* own_tables =
 
 }  // namespace
 
+Value number(double value) {
+    char text[40];
+    snprintf(text, sizeof text, "%.17g", value);
+    return {Value::text, text};
+}
+
 Session::Session(const std::string& file, const std::string& password) {
     sqlite3* database = nullptr;
     const int opened = sqlite3_open_v2(file.c_str(), &database, SQLITE_OPEN_READWRITE, nullptr);

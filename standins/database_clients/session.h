@@ -21,6 +21,8 @@ struct Value {
     std::string bytes;
 };
 
+Value number(double value);  // as text that reads as the same
+
 struct Procedure {
     std::vector<std::string> parameters;
     std::string body;
