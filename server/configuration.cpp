@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int cluster_id = 18;
-constexpr unsigned long retry_delay = 10000;  // milliseconds between attempts to connect
+constexpr int retry_delay = 10000;  // milliseconds between attempts to connect, and to read
 constexpr unsigned long no_application_name = 0xAAAA;
 constexpr int agent_check_interval = 10;  // seconds
 
@@ -31,10 +31,10 @@ Owner read_first(int handle, int type, const TKVList* filter, unsigned long* err
 }
 
 template <class Owner>
-Owner read_by_dbid(int handle, int type, unsigned long dbid) {
+Owner read_by_dbid(int handle, int type, unsigned long dbid, unsigned long* error = nullptr) {
     const KVListOwner filter(TKVListCreate());
     TKVListAddInt(filter.get(), "dbid", static_cast<int>(dbid));
-    return handle && dbid ? read_first<Owner>(handle, type, filter.get()) : nullptr;
+    return handle && dbid ? read_first<Owner>(handle, type, filter.get(), error) : nullptr;
 }
 
 // The object as it is after the change.
@@ -94,13 +94,21 @@ int CGCfgConnection::GetHandle() const {
                : 0;
 }
 
+template <class Owner>
+Owner CGCfgConnection::read(int type, unsigned long dbid) {
+    if (!dbid) return nullptr;
+    read_.emplace(type, dbid);
+    unsigned long error = 0;
+    Owner object = read_by_dbid<Owner>(GetHandle(), type, dbid, &error);
+    if (error || !GetHandle()) has_read_all_ = false;
+    return object;
+}
+
 ApplicationOwner CGCfgConnection::GetCfgApplication(unsigned long dbid) {
-    read_.emplace(CFGApplication, dbid);
-    return read_application(GetHandle(), dbid);
+    return read<ApplicationOwner>(CFGApplication, dbid);
 }
 HostOwner CGCfgConnection::GetCfgHost(unsigned long dbid) {
-    read_.emplace(CFGHost, dbid);
-    return read_host(GetHandle(), dbid);
+    return read<HostOwner>(CFGHost, dbid);
 }
 
 ApplicationOwner CGCfgConnection::GetCfgConnection(const CfgApplication* application, int type) {
@@ -149,11 +157,16 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
         cluster_->disconnect();
         return error;
     }
+    has_read_all_ = true;
     if (application_) {
         if (const ZuvIzaver* own = application_->serverInfo) host_ = GetCfgHost(own->hostDBID);
         if (!host_) _traceHigh("Application is not assigned to host. Used default falue %s\n", "Unknown");
         main_ = CGCfgApplication(application_.get(), host_.get());
         log_cluster_ = find_log_cluster();
+    }
+    if (!has_read_all_) {
+        cluster_->disconnect();
+        return CFGConnReadError;
     }
     events().configure(application_.get(), log_cluster_.get());
     events().message(20055);
@@ -220,15 +233,14 @@ void CGCfgConnection::take_missed_changes() {
 // At once, after the server's own time-out, and then every ten seconds, until it works.
 void CGCfgConnection::OnClusterDisconnect() {
     const CGClusterServer* server = cluster_->get_first_server();
-    ReConnect(server && server->get_timeout() > 0 ? static_cast<unsigned long>(server->get_timeout())
-                                                  : retry_delay);
+    ReConnect(server && server->get_timeout() > 0 ? server->get_timeout() : retry_delay);
 }
 
-void CGCfgConnection::ReConnect(unsigned long delay) {
+void CGCfgConnection::ReConnect(int delay) {
     if (cluster_->get_state() == GSTL_CSTATE_CONNECTED) return;
     cluster_->connect(GC_CONN_SYNC);
     if (cluster_->get_state() != GSTL_CSTATE_CONNECTED)
-        reconnect_ = Loop::current()->after(static_cast<int>(delay), [this] { ReConnect(retry_delay); });
+        reconnect_ = Loop::current()->after(delay, [this] { ReConnect(retry_delay); });
 }
 
 // ---- changes --------------------------------------------------------------------------------------------
@@ -240,19 +252,18 @@ void CGCfgConnection::OnEvent(_CfgEvent* event) {
         const unsigned long dbid = delta->deltaApplication ? delta->deltaApplication->DBID : 0;
         if (dbid == application_->DBID)
             take(changed<ApplicationOwner>(CFGApplication, application_.get(), event->cfgObject), host_);
-        else if (was_read(CFGApplication, dbid))
-            objects_changed();
+        else if (read_.contains({CFGApplication, dbid}))
+            hand_out();
     } else if (event->cfgObjectType == CFGHost) {
         const auto* delta = static_cast<CfgDeltaHost*>(event->cfgObject);
         const unsigned long dbid = delta->deltaHost ? delta->deltaHost->DBID : 0;
         if (dbid == host_->DBID)
             take(application_, changed<HostOwner>(CFGHost, host_.get(), event->cfgObject));
-        else if (was_read(CFGHost, dbid))
-            objects_changed();
+        else if (read_.contains({CFGHost, dbid}))
+            hand_out();
     }
 }
 
-// The one place where a change takes effect: everybody gets the same two objects.
 void CGCfgConnection::take(SharedApplication application, SharedHost host) {
     const unsigned long assigned = application->serverInfo ? application->serverInfo->hostDBID : 0;
     if (application != application_ && assigned && assigned != host->DBID)
@@ -266,9 +277,19 @@ void CGCfgConnection::take(SharedApplication application, SharedHost host) {
     main_ = CGCfgApplication(application_.get(), host_.get());
 
     if (agent_port() != agent_port_before) SVKLayer_ChangePort(host_->name, agent_port(), 0);
-    events().configure(application_.get(), log_cluster_.get());
+    hand_out();
+}
+
+// The one place where a change takes effect: everybody gets the same objects. What Kestrin doesn't tell now
+// stays as it was, and is asked for again.
+void CGCfgConnection::hand_out() {
     listener().follow(host_, application_);
+    has_read_all_ = true;
+    KVListOwner hubs = find_log_cluster();
+    if (has_read_all_) log_cluster_ = std::move(hubs);
+    events().configure(application_.get(), log_cluster_.get());
     objects_changed();
+    read_again_ = has_read_all_ ? Timer() : Loop::current()->after(retry_delay, [this] { hand_out(); });
 }
 
 // ---- the agent ------------------------------------------------------------------------------------------

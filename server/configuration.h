@@ -40,7 +40,8 @@ public:
     int SVKChangeRunmode(int newmode);
 
 protected:
-    virtual void objects_changed() = 0;  // ours, or any that was read from here
+    virtual void objects_changed() = 0;                  // ours, or any that was read from here
+    bool has_read_all() const { return has_read_all_; }  // false: what seems not to be there may be
     virtual CGQVNetListener& listener() = 0;
 
     SharedApplication application_;
@@ -54,12 +55,14 @@ private:
 
     unsigned long ConnectToConfiguration();
     unsigned long connection_error() const;
-    void ReConnect(unsigned long delay);
+    void ReConnect(int delay);
     void subscribe(int type);
     void take_missed_changes();
 
     void take(SharedApplication application, SharedHost host);
-    bool was_read(int type, unsigned long dbid) const { return read_.contains({type, dbid}); }
+    void hand_out();
+    template <class Owner>
+    Owner read(int type, unsigned long dbid);
     KVListOwner find_log_cluster();
     int agent_port() const;
 
@@ -70,5 +73,6 @@ private:
     CGCfgApplication main_;
     KVListOwner log_cluster_;
     std::set<std::pair<int, unsigned long>> read_;  // other objects that count, by type and DBID
-    Timer reconnect_;
+    bool has_read_all_ = true;                      // since the last hand-out began
+    Timer reconnect_, read_again_;
 };

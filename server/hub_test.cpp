@@ -17,6 +17,7 @@
 #include "foundation/files/whole_file.h"
 #include "foundation/text/print_hook.h"
 #include "peers/agent_client.h"
+#include "peers/testing.h"
 #include "standins/agent/agent.h"
 
 namespace {
@@ -364,6 +365,18 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     EXPECT_EQ(client.read(), message(500)) << "those who are connected stay so";
 }
 
+TEST_F(HubTest, ItsLogFollowsTheHubThatItIsConnectedTo) {
+    StandInHub first, second;
+    for (StandInHub* above : {&first, &second}) {
+        configure("options#log#standard=stdout,network\noptions#log#spool=" + folder +
+                  "\nappServerDBIDs#3#id=default\n[application 3]\nname=Above\n"
+                  "type=42\nisServer=2\nserverInfo#hostDBID=1\nserverInfo#port=" +
+                  std::to_string(above->port()) + '\n');
+        service->signal(SIGHUP);
+        EXPECT_TRUE(above->admit()) << log();
+    }
+}
+
 TEST_F(HubTest, DropsASubscriberThatStopsReadingAndNobodyElse) {
     Client stuck(port), healthy(port), sender(port);
     stuck.send(message(201));
@@ -401,9 +414,12 @@ TEST_F(HubTest, EndsInOrderUnderLoad) {
 TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
     end_hub();
     service->signal(SIGSTOP);
-    start_hub();
-    EXPECT_TRUE(hub_says("started"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    for (const char* options : {"", "-transport-tls 1"}) {
+        start_hub(options);
+        EXPECT_TRUE(hub_says("started"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        end_hub();
+    }
 }
 
 // The agent has a thread, and asks the hub for a run mode when it registers.

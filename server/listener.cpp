@@ -1,11 +1,12 @@
 #include "server/listener.h"
 
-#include "foundation/files/clock.h"
+#include "foundation/threads/process_end.h"
 #include "server/events.h"
 
 namespace {
 
-constexpr int farewell_time = 1000;    // in which clients still get what waits for them
+// Of the time to end, what clients leave to others: until then they still get what waits for them.
+constexpr auto time_of_others = std::chrono::seconds(1);
 constexpr int most_unsent = 64 << 20;  // bytes that may wait for one client
 
 }  // namespace
@@ -83,8 +84,8 @@ void CGQVNetListener::send_own_event(int id, std::string text) {
 void CGQVNetListener::close() {
     disconnect_clients();
     ports_.close();
-    for (const int64_t end = g_clock64() + farewell_time; !closing_.empty() && g_clock64() < end;)
-        loop_->poll(10);
+    const auto end = end_deadline() - time_of_others;
+    while (!closing_.empty() && std::chrono::steady_clock::now() < end) loop_->poll(10);
     signs_of_life_.reset();
 }
 

@@ -152,5 +152,9 @@ void CGServerManager::register_timer(unsigned long msec, unsigned long arg, CGTi
 }
 
 void CGServerManager::objects_changed() {
-    log_database().follow(find_access_server(*this, application_, host_));
+    LogDatabaseSettings now = find_access_server(*this, application_, host_);
+    if (has_read_all()) database_ = std::move(now);
+    database_.application = application_;
+    database_.host = host_;
+    log_database().follow(database_);
 }

@@ -7,6 +7,7 @@
 #include "connection/loop.h"
 #include "server/configuration.h"
 #include "server/listener.h"
+#include "server/log_database.h"
 #include "server/service.h"
 
 class CGServerManager : public CGCfgConnection {
@@ -36,4 +37,5 @@ private:
     std::atomic<bool> is_started_ = false;
     std::list<Timer> timers_;  // that others asked for
     CGQVNetListener listener_;
+    LogDatabaseSettings database_;  // as it was told last
 };

@@ -13,6 +13,7 @@
 #include "connection/core/old_handlers.h"
 #include "connection/core/requests.h"
 #include "foundation/memory/allocator.h"
+#include "foundation/threads/process_end.h"
 
 int64_t ConnGetGeneration() {
     static std::atomic<int64_t> next{0};
@@ -476,7 +477,7 @@ bool ConnectionPort::leaves_messages() {
 int ConnectionPort::poll_until(const std::function<bool()>& done, int milliseconds) {
     const int64_t end = g_clock64() + milliseconds;
     while (!done()) {
-        if (closed()) return CONN_ERROR_ABORTED;
+        if (closed() || is_process_ending()) return CONN_ERROR_ABORTED;
         const int64_t left = end - g_clock64();
         if (left <= 0) return CONN_ERROR_TIMEOUT;
         PORT_SCAN_ARGS of;

@@ -16,6 +16,7 @@
 #include "connection/core/fd_port.h"
 #include "connection/failures.h"
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/process_end.h"
 #include "foundation/threads/seldom.h"
 
 namespace {
@@ -123,11 +124,13 @@ int FDTCPPort::connect_blocking(int timeout) {
 // Without the lock. 0, or 5 when the time has come.
 int FDTCPPort::wait_until_writable(Clock::time_point end) {
     const auto held = descriptor_;
+    const bool connects = GetState() == PORT_STATE_CONNECTING;
     Unlocked gap(lib().lock);
     for (;;) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
         if (left <= 0) return CONN_TIME_PASSED;
-        const int most = static_cast<int>(std::min<int64_t>(left, INT_MAX));
+        if (connects && is_process_ending()) return CONN_ERROR_ABORTED;
+        const int most = static_cast<int>(std::min<int64_t>(left, 100));
         // A signal ends the wait, too.
         if (const int result = _ConnScanSocket(held->fd(), WRITABLE, most, nullptr);
             result != CONN_TIME_PASSED)

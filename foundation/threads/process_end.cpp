@@ -11,6 +11,10 @@ void begin_process_end() {
     begun.compare_exchange_strong(not_yet, steady_clock::now().time_since_epoch().count());
 }
 
+bool is_process_ending() {
+    return begun != 0;
+}
+
 steady_clock::time_point end_deadline() {
     const steady_clock::rep start = begun;
     return (start ? steady_clock::time_point(steady_clock::duration(start)) : steady_clock::now()) +

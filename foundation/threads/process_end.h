@@ -6,6 +6,7 @@
 constexpr auto time_to_end = std::chrono::seconds(2);
 
 void begin_process_end();  // signal handlers may call it, too; the first call counts
+bool is_process_ending();  // whoever waits for another process at the user's cost gives up then
 
 // Two seconds after that; while nobody has asked for the end, two seconds from now.
 std::chrono::steady_clock::time_point end_deadline();
