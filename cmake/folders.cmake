@@ -78,7 +78,8 @@ function(quorvane_tests library)
             add_test(NAME ${library}_test COMMAND ${ARGN} $<TARGET_FILE:${library}_test>)
             set_tests_properties(${library}_test PROPERTIES TIMEOUT 120)
         else()
-            gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+            gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST TEST_FILTER "${QUORVANE_TEST_FILTER}"
+                                 PROPERTIES TIMEOUT 120)
         endif()
     endif()
     quorvane_files(targets *_fuzz.cpp)
@@ -93,6 +94,18 @@ function(quorvane_tests library)
             add_test(NAME ${target} COMMAND ${target} ${CMAKE_CURRENT_SOURCE_DIR}/corpus/${target})
         endif()
     endforeach()
+endfunction()
+
+# quorvane_test_runs(<test> <NAME> <program>...)
+# Builds the programs with the test, which gets the command that starts each as a text NAME.
+function(quorvane_test_runs test)
+    while(ARGN AND TARGET ${test})
+        list(POP_FRONT ARGN name program)
+        add_dependencies(${test} ${program})
+        list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
+        string(STRIP "${emulator} $<TARGET_FILE:${program}>" command)
+        target_compile_definitions(${test} PRIVATE "${name}=\"${command}\"")
+    endwhile()
 endfunction()
 
 # Builds the security module too, and lets the program find it when it runs from the build tree.

@@ -21,13 +21,13 @@ public:
         if (!mkdtemp(folder_.data())) std::abort();
         write(file);
         const std::string name = folder_ + "/file", said = folder_ + "/output";
-        const std::string dbid_text = std::to_string(dbid), port_text = std::to_string(port);
         process_ = fork();
         if (process_ == 0) {
             const int out = open(said.c_str(), O_WRONLY | O_CREAT, 0600);
             for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(out, stream);
-            execl(CONFIGURATION_SERVICE, "configuration_service", name.c_str(), dbid_text.c_str(),
-                  port_text.c_str(), nullptr);
+            const std::string command = "exec " CONFIGURATION_SERVICE " " + name + ' ' +
+                                        std::to_string(dbid) + ' ' + std::to_string(port);
+            execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
             _exit(127);
         }
         constexpr std::string_view ready = "listening on ";
