@@ -21,7 +21,7 @@ add_compile_options(-idirafter /usr/include/x86_64-linux-gnu)
 execute_process(COMMAND /lib/ld-linux.so.2 --version RESULT_VARIABLE is_refused OUTPUT_QUIET ERROR_QUIET)
 if(is_refused OR CMAKE_CROSSCOMPILING_EMULATOR)
     set(CMAKE_CROSSCOMPILING_EMULATOR qemu-i386-static)
-    set(QUORVANE_TEST_FILTER "-HubTest.*:BrisletTest.ChangesAHubThatRuns:BrisletTest.EndsWhenTheServerIsSilent*:"
-        "LoopTest.ASignalHandlerEndsThePoll:DatabaseTest.SaysAtOnceWhyAWorkerCantBeStarted")
-    list(JOIN QUORVANE_TEST_FILTER "" QUORVANE_TEST_FILTER)
+    string(JOIN ":" QUORVANE_TEST_FILTER "-HubTest.*" "BrisletTest.ChangesAHubThatRuns"
+           "BrisletTest.EndsWhenTheServerIsSilentOrTheUserWantsIt" "LoopTest.ASignalHandlerEndsThePoll"
+           "DatabaseTest.SaysAtOnceWhyAWorkerCantBeStarted")
 endif()
