@@ -74,8 +74,10 @@ enum : int {
     CONN_EVENT_TIMER = 12,         // id: the timer's handle
     CONN_EVENT_TIME_CHANGED = 13,  // not raised: timers don't follow the wall clock
     CONN_EVENT_SEND_TIMEOUT = 16,  // the oldest output has waited for longer than the send time-out
+                                   // size: milliseconds since the peer last took some of it
     CONN_EVENT_SECURITY_UPGRADED = 17,
     CONN_EVENT_WRITABLE = 18,  // a wrapped descriptor can be written
+    CONN_EVENT_MESSAGES = 19,  // data: the ConnMessages that have arrived; see CONNLIB_MESSAGES_IN_PLACE
 
     // Between the layers of a connection; 102 and 103 reach the application as 1 and 2.
     CONN_EVENT_SC_ACCEPTING = 100,
@@ -189,6 +191,23 @@ int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const C
 // Writes one message to many connections, and frames it once for all. A connection that refuses it keeps none
 // of the others from getting it; the result is the first refusal, or 0.
 int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsigned long size);
+
+// For who forwards what he receives: the messages of one read, where they stand.
+struct ConnMessage {
+    const char* data;  // until the next call, and until the end of the event if `packet` is known
+    size_t size;
+    const char* packet;  // what was received begins here and ends with the message; null: it came in pieces
+};
+class ConnMessages {
+public:
+    virtual bool next(ConnMessage& message) = 0;  // false: there are no more
+
+protected:
+    ~ConnMessages() = default;
+};
+// Writes packets as they came, without a copy while the event lasts: from the begin of one to the end of the
+// same or of a later one, with nothing else between them. Otherwise as ConnWriteAll.
+int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
 
 // Flags 0: at once, dropping unsent output. Others: once the output has left (2), 2 also stops reading.
 int ConnClose(CONN_HANDLE* handle, int flags);
@@ -306,7 +325,9 @@ enum ConnCommand : int {
     CONNLIB_COUNT_ERROR = 3021,
     CONNLIB_GET_STATISTICS = 3022,  // CONNLIB_STATISTICS, any handle
     CONNLIB_REBIND = 3023,
-    CONNLIB_SET_TOS = 3024,  // int
+    CONNLIB_SET_TOS = 3024,            // int
+    CONNLIB_SET_LIMITS = 3030,         // CONNLIB_LIMITS, any handle
+    CONNLIB_MESSAGES_IN_PLACE = 3031,  // event 19 in place of 4; in single-threaded instances
 };
 
 enum PORT_STATE : int {
@@ -335,6 +356,13 @@ struct CONNLIB_STATISTICS {
     int64_t exceptions;
     int64_t closed;
     int64_t errors;  // error lines
+};
+
+// How many bytes the connections of an instance may take. Whoever takes too much fails with event 8.
+struct CONNLIB_LIMITS {
+    size_t message = 256 << 20;    // each that is received; the sender of a longer one: 1001, EMSGSIZE
+    size_t unfinished = SIZE_MAX;  // all that have begun to arrive; the sender of the oldest: 1001, ENOBUFS
+    size_t output = SIZE_MAX;      // all output that waits; who has waited longest: 1028
 };
 
 extern int conn_global_exit;                 // set by ConnDLLCleanup

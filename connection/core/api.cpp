@@ -84,6 +84,12 @@ int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsig
     return with_instance([&](ConnLib& lib) { return lib.WriteAll(handles, count, data, size); });
 }
 
+int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end) {
+    if (!handles) return conn_null_argument("handles");
+    if (!begin) return conn_null_argument("begin");
+    return with_instance([&](ConnLib& lib) { return lib.WritePackets(handles, count, begin, end); });
+}
+
 int ConnCloseEx(CONN_HANDLE** handle, int flags) {
     if (!handle) return conn_null_argument("handle");
     const int result =
@@ -239,6 +245,12 @@ int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size) {
             return with_instance([&](ConnLib& lib) {
                 if (!holds<CONNLIB_STATISTICS>("CONNLIB_STATISTICS", arg, size)) return CONN_ERROR_ARG;
                 *static_cast<CONNLIB_STATISTICS*>(arg) = lib.stat;
+                return CONN_SUCCESS;
+            });
+        case CONNLIB_SET_LIMITS:
+            return with_instance([&](ConnLib& lib) {
+                if (!holds<CONNLIB_LIMITS>("CONNLIB_LIMITS", arg, size)) return CONN_ERROR_ARG;
+                lib.limits = *static_cast<CONNLIB_LIMITS*>(arg);
                 return CONN_SUCCESS;
             });
         case CONNLIB_PRINT:

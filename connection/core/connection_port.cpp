@@ -220,7 +220,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
     if (secured) return CONN_ERROR_INIT;
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     // Whoever can write to a clear connection could have these bytes taken for protected ones.
-    if (protocol_ && protocol_->holds_input()) return CONN_ERROR_STATE;
+    if ((protocol_ && protocol_->holds_input()) || messages_in_place) return CONN_ERROR_STATE;
     if (conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
 
     if (flags && data) {
@@ -355,6 +355,10 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         case CONNLIB_REBIND:
             timer_.expired();
             try_listen();
+            return CONN_SUCCESS;
+        case CONNLIB_MESSAGES_IN_PLACE:
+            if (owner.lock.multi_threaded() || old_style_) return CONN_ERROR_STATE;
+            messages_in_place = true;
             return CONN_SUCCESS;
         case CONNLIB_SET_TOS:
             return set_tos(arg, size);

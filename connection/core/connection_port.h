@@ -85,6 +85,7 @@ public:
     int connect_flags = 0;
     bool secured = false;
     ADDR_RESOLUTION_MODE resolution = RES_IPV4_V6;
+    bool messages_in_place = false;  // see CONNLIB_MESSAGES_IN_PLACE
     PORT_SCAN_ARGS* scan = nullptr;  // of the poll that is handling this connection's input
 
     // ---- whose turn it is to call the application, see callbacks.cpp ----

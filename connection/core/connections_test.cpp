@@ -139,6 +139,55 @@ TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     EXPECT_EQ(ConnIsValidConnection(accepted), CONN_ERROR_HANDLE);
 }
 
+// It stops, then goes on: only that tells a slow reader from a dead one.
+TEST_P(Connections, OutputThatWaitsKnowsWhenThePeerLastTookSome) {
+    conn_set_max_timeout(0);
+    const auto peer = peer_of_server();
+    conn_set_max_timeout(60);
+    int idle = -1;
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_SEND_TIMEOUT) idle = event.size;
+    };
+    const auto idle_now = [&] {
+        idle = -1;
+        EXPECT_EQ(ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0), CONN_SUCCESS);
+        EXPECT_TRUE(poll_until([&] { return idle >= 0; }));
+        return idle;
+    };
+    const std::string data(40'000'000, 'x');
+    ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
+    poll_until([] { return false; }, 50);
+    usleep(50'000);
+    EXPECT_GE(idle_now(), 50);
+    const int64_t begin = g_clock64();
+    for (size_t taken = 0; taken < 5'000'000; taken += peer->read(1'000'000))
+        ConnPoll(CONN_POLL_ALL, 0, nullptr);
+    EXPECT_LE(idle_now(), g_clock64() - begin);
+}
+
+TEST_P(Connections, WhoHasWaitedLongestFreesTheMemoryOfAll) {
+    CONNLIB_LIMITS limits{.output = 30'000'000};
+    ASSERT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits), CONN_SUCCESS);
+    const auto sender = peer_of_server();
+    CONN_HANDLE* const from = accepted;
+    const auto first = peer_of_server();
+    CONN_HANDLE* const slowest = accepted;
+    const auto second = peer_of_server();
+    const std::string message(100'000, 'x');
+    react = [&](CONN_EVENT& event) {
+        if (event.handle == from) ConnWrite(accepted, message.data(), message.size(), nullptr);
+    };
+    ASSERT_EQ(ConnWrite(slowest, std::string(20'000'000, 'x').data(), 20'000'000, nullptr), CONN_SUCCESS);
+    poll_until([] { return false; }, 5);
+    EXPECT_TRUE(poll_until([&] {
+        sender->write("x");
+        return heard[slowest].failure.perr != 0;
+    }));
+    EXPECT_EQ(heard[slowest].failure.perr, CONN_ERROR_TOO_SLOW);
+    EXPECT_EQ(heard[accepted].failure.perr, 0);
+    EXPECT_LT(conn_output_queue_total_length(), limits.output);
+}
+
 TEST_P(Connections, FailedConnectsTellWhy) {
     CONN_HANDLE* client = nullptr;
     EXPECT_EQ(connect(Peer::nobody, 0, &client), CONN_ERROR_CONNECT);

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "connection/core/fd_port.h"
-#include "connection/framing/packets.h"
 
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
@@ -78,44 +77,6 @@ int ConnLib::set_interest(int fd, int events) {
     found->interest = error ? 0 : events;
     if (!poller_->notices_changes()) wake();
     return events ? error : 0;  // what can't be forgotten was unknown
-}
-
-int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size) {
-    const _CBUFFER message{data, size};
-    const Packets packets(&message, 1);
-    OutputPiece piece{};  // the packets, once the first connection wants them
-    int64_t added = 0;
-    int result = CONN_SUCCESS;
-    std::vector<std::shared_ptr<ConnectionPort>> full;  // beyond their high-water marks
-    for (int i = 0; i < count; ++i) {
-        const Slot* found = slot(number_of(handles[i]));
-        if (!found || !found->port) {
-            if (result == CONN_SUCCESS) result = CONN_ERROR_HANDLE;
-            continue;
-        }
-        if (packets.count() && found->port->sends_plain_packets()) {
-            if (!piece.block) {
-                piece = output_blocks.add(packets.pieces(), packets.count());
-                ++piece.block->pieces;
-            }
-            const FDPort::Taken taken = found->port->transport().take_piece(piece);
-            if (taken == FDPort::Taken::BeyondHighWater) full.push_back(found->port);
-            if (taken != FDPort::Taken::No) {
-                added += static_cast<int64_t>(piece.size());
-                continue;
-            }
-        }
-        const Visit port(found->port);
-        const int sent = port->Send(&message, 1, nullptr);
-        if (result == CONN_SUCCESS && sent >= CONN_ERROR_INIT) result = sent;
-    }
-    if (piece.block) output_blocks.release(*piece.block);
-    OutputQueue::total.fetch_add(added, std::memory_order_relaxed);
-    for (auto& each : full) {
-        const Visit port(std::move(each));
-        if (!port->closed()) port->transport().tell_high_water();
-    }
-    return result;
 }
 
 // ---- life ---------------------------------------------------------------------------------------
@@ -203,7 +164,7 @@ void ConnLib::wake() {
 
 ConnLib::Waiting::Waiting(ConnLib& lib) : lib_(lib), wakes_(lib.wakes_) {
     for (Reading* each : lib_.readings_)
-        if (each->thread_ == std::this_thread::get_id()) each->give_up();
+        if (each->is_mine() && !each->in_place_) each->give_up();
     ++lib_.waiting_;
 }
 
@@ -215,14 +176,19 @@ ConnLib::Waiting::~Waiting() {
     [[maybe_unused]] const ssize_t taken = read(lib_.wake_fd_, &count, sizeof count);
 }
 
-ConnLib::Reading::Reading(FDPort& port)
-    : lib_(port.lib()), port_(&port), thread_(std::this_thread::get_id()) {
-    if (lib_.lock.multi_threaded()) lib_.readings_.push_back(this);
+ConnLib::Reading::Reading(FDPort& port, const OutputPiece& input)
+    : lib_(port.lib()),
+      port_(&port),
+      input_(input),
+      thread_(std::this_thread::get_id()),
+      in_place_(port.connection().messages_in_place) {
+    lib_.readings_.push_back(this);
 }
 
 ConnLib::Reading::~Reading() {
     give_up();
-    std::erase(lib_.readings_, this);
+    lib_.readings_.erase(std::find(lib_.readings_.begin(), lib_.readings_.end(), this));
+    lib_.output_blocks.release(*input_.block);
 }
 
 void ConnLib::Reading::give_up() {
@@ -232,26 +198,12 @@ void ConnLib::Reading::give_up() {
 
 bool ConnLib::is_read_elsewhere(FDPort& port) {
     for (Reading* each : readings_) {
-        if (each->port_ != &port || each->thread_ == std::this_thread::get_id()) continue;
+        if (each->port_ != &port || (each->is_mine() && !each->in_place_)) continue;
         each->more_came_ = true;
         port.pause_input();
         return true;
     }
     return false;
-}
-
-void ConnLib::has_output(const FDPort& port) {
-    outputs_.push_back({port.fd(), slot(port.fd())->generation});
-    wake();
-}
-
-// Output that callbacks add meanwhile waits for the next pass.
-void ConnLib::write_outputs() {
-    for (size_t left = outputs_.size(); left && !outputs_.empty(); --left) {
-        const DescriptorId id = outputs_.front();
-        outputs_.pop_front();
-        if (const Visit port = find(id); port) port->transport().write_output();
-    }
 }
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
@@ -279,7 +231,7 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     }
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (with_timers) timeout = milliseconds_to_timer(timeout);
-    if (!outputs_.empty() || !background_.empty()) timeout = 0;
+    if (!outputs_.empty() || !large_outputs_.empty() || !background_.empty()) timeout = 0;
 
     // The connections come before the timers: when the application was away, what has arrived meanwhile is in
     // time. And what either sends leaves at once, as the next pass may be late.
@@ -353,6 +305,7 @@ void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
     PORT_SCAN_ARGS* const outer = std::exchange(port.scan, &scan);
     port.transport().handle_ready(events);
     port.scan = outer;
+    keep_limits();
 }
 
 // ---- timers -------------------------------------------------------------------------------------

@@ -82,7 +82,6 @@ public:
                      CONN_HANDLE** out);
     int CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, CONN_HANDLE** out);
     int InitDNS();
-    int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
 
     // ---- the table: by descriptor, which is the handle ----
     Visit find(CONN_HANDLE* handle) const;
@@ -91,6 +90,11 @@ public:
     bool reused(const ConnectionPort& port) const;  // its handle names another connection by now
     int set_interest(int fd, int events);           // READABLE, WRITABLE; 0: forget it. The system's error
     bool serves(int fd) const { return poller_ && poller_->serves(fd); }
+
+    // ---- writing to many (writing.cpp) ----
+    int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
+    int WritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
+    void has_output(const FDPort& port);  // to be written when the connections have been looked at
 
     // ---- timers ----
     int CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
@@ -102,31 +106,38 @@ public:
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
     // The calling thread is busy with a connection's input, of which it may have more in hand. Other threads
-    // leave the connection alone, unless this one waits for more from within a callback.
+    // leave the connection alone, unless this one waits for more from within a callback. What the application
+    // reads in place it finishes first, even then.
     class Reading {
     public:
-        explicit Reading(FDPort& port);
+        Reading(FDPort& port, const OutputPiece& input);  // takes over its hold on the block
         ~Reading();
         Reading(const Reading&) = delete;
         Reading& operator=(const Reading&) = delete;
         void give_up();
+        const OutputPiece& input() const { return input_; }
 
     private:
         friend class ConnLib;
+        bool is_mine() const { return thread_ == std::this_thread::get_id(); }
+
         ConnLib& lib_;
         FDPort* port_;  // null: given up
+        const OutputPiece input_;
         const std::thread::id thread_;
+        const bool in_place_;
         bool more_came_ = false;  // as another thread has noticed
     };
     bool is_read_elsewhere(FDPort& port);
-    void has_output(const FDPort& port);  // to be written at the start of the next pass
-    void wake();                          // a thread that waits looks again
+    void wake();  // a thread that waits looks again
 
     // ---- calling the application (callbacks.cpp) ----
     int deliver(ConnectionPort& port, CONN_EVENT& event);
 
     InstanceLock lock;
     OutputBlocks output_blocks;
+    CONNLIB_LIMITS limits;
+    size_t unfinished_input = 0;  // of long messages, in bytes
     CONNLIB_STATISTICS stat{};
     int threads = 0;                                     // that are bound to the instance
     int entered = 0;                                     // public calls that are inside it
@@ -167,7 +178,13 @@ private:
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
+
+    // writing.cpp
+    template <class Packets, class Each>
+    int write_all(CONN_HANDLE* const* handles, int count, Packets make_packets, Each send_messages);
     void write_outputs();
+    void keep_limits();
+    bool fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error);
 
     void run_timer(ConnTimerQueue::Expired& timer);
     bool run_background_timers();
@@ -204,13 +221,14 @@ private:
     int asleep_ = 0;                  // those of them that have not noticed the last call to wake up
     uint64_t wakes_ = 0;              // calls so far
     bool leaving_ = false;
-    std::deque<DescriptorId> outputs_;  // connections to write at the start of the next pass
+    std::deque<DescriptorId> outputs_;        // connections to write
+    std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written
     std::vector<ReadyDescriptor> spare_ready_;
 
     ConnTimerQueue timers_;
     std::deque<ConnTimerQueue::Expired> background_;
     std::list<RunningTimer> running_;
-    std::vector<Reading*> readings_;  // none in a single-threaded instance
+    std::vector<Reading*> readings_;
 
     std::list<KeptEvent> kept_;  // oldest first
     const bool networked_;

@@ -220,14 +220,23 @@ void FDPort::output_left() {
     if (state_ != PORT_STATE_ERROR) notify(CONN_EVENT_OUTPUT_EMPTY);
 }
 
+void FDPort::output_taken(size_t size) {
+    connection().record.conn_bytes_sent += size;
+    if (size) last_taken_ = lib().now;
+}
+
 void FDPort::output_waits() {
+    if (!(interest_ & WRITABLE)) last_taken_ = lib().now;
     wait_for(WRITABLE);
     if (!expiration_.running())
         expiration_.start(*this, "$expiration", PORT_CHECK_EXPIRATION, send_timeout_ * 1000 + 3000);
 }
 
 void FDPort::check_expiration() {
-    if (oldest_output() < g_clock64() - send_timeout_ * int64_t{1000}) notify(CONN_EVENT_SEND_TIMEOUT);
+    const int64_t now = g_clock64();
+    if (oldest_output() < now - send_timeout_ * int64_t{1000})
+        notify(CONN_EVENT_SEND_TIMEOUT, nullptr,
+               static_cast<size_t>(std::max<int64_t>(now - last_taken_, 0)));
 }
 
 int FDPort::Control(int command, void* arg, int size) {
@@ -268,7 +277,9 @@ int FDPort::Control(int command, void* arg, int size) {
         }
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();
-            check_expiration();
+            // The system reports a slow reader only now and then, but always takes what it has room for.
+            if (state_ == PORT_STATE_CONNECTED || state_ == PORT_STATE_CLOSING) write_output();
+            if (in_use()) check_expiration();
             if (in_use() && holds_output()) output_waits();
             return CONN_SUCCESS;
         case PROTOCOL_GET_LAYER:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "connection/core/output.h"
 #include "connection/core/port.h"
@@ -35,7 +36,9 @@ public:
     virtual void handle_ready(int events) = 0;  // a set of READABLE, WRITABLE, BROKEN
     virtual void write_output() = 0;            // of the last pass
     virtual size_t output_size() const = 0;
-    // A message that stands in a block, for many connections at once. No: send it as any other.
+    virtual void drop_output() = 0;
+    virtual int64_t oldest_output() const = 0;  // when it came; INT64_MAX: there is none
+    // Bytes that stand in a block, for many connections at once. No: send them as any others.
     enum class Taken { No, Yes, BeyondHighWater };
     virtual Taken take_piece(const OutputPiece& /*piece*/) { return Taken::No; }
     virtual void address_pair(CONN_ADDRESS (&pair)[2]) const;  // local, remote
@@ -45,6 +48,9 @@ public:
     void force_close();  // whatever the state
     void pause_input();  // the application doesn't keep up
     void resume_input();
+    // The end of the present input, which is the start of something: it comes again, before its rest.
+    void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
+    bool holds_input() const { return !put_back_.empty(); }
     void hear();                                              // from now on, what arrives
     void await_address() { state_ = PORT_STATE_CONNECTING; }  // of the host to connect to
 
@@ -65,20 +71,20 @@ protected:
     bool closing() const { return state_ == PORT_STATE_CLOSING; }
     void ended_unheard();  // the peer has left, and nobody reads
 
-    virtual bool survives_errors() const { return false; }  // a datagram port does
-    virtual int64_t oldest_output() const = 0;              // when it came; INT64_MAX: there is none
-    virtual void drop_output() = 0;
+    virtual bool survives_errors() const { return false; }           // a datagram port does
     virtual void drop_input() {}                                     // what has arrived and was not read
     virtual bool holds_output() const { return output_size() > 0; }  // for which a close waits
 
     bool crossed_high_water(size_t before) const;  // the output, since it had this size
     void write_next_pass();
-    void stop_hearing();  // for good
-    void output_waits();  // the peer is behind: goes on when it reads, or raises event 16
-    void output_left();   // all of it: raises event 5
+    void stop_hearing();             // for good
+    void output_taken(size_t size);  // by the system, which has room while the peer reads
+    void output_waits();             // the peer is behind: goes on when it reads, or raises event 16
+    void output_left();              // all of it: raises event 5
     void check_expiration();
 
     std::shared_ptr<Descriptor> descriptor_;
+    std::string put_back_;
     int last_error_ = 0;
     bool listed_ = false;  // to be written at the start of the next pass
 
@@ -95,6 +101,7 @@ private:
     bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;
+    int64_t last_taken_ = 0;  // when output last left, or began to wait if that was later
     const int send_timeout_ = conn_get_max_timeout();  // seconds
     PortTimer expiration_;
 };

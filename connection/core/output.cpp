@@ -1,165 +1,184 @@
 #include "connection/core/output.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <new>
+#include <utility>
 
 namespace {
-constexpr size_t block_size = 256 * 1024;
 constexpr size_t spare_blocks = 16;
-constexpr size_t largest_kept = 4 << 20;  // a larger block goes back to the system with its message
+constexpr size_t smallest_own = 16 * 1024;
+constexpr size_t worth_a_part = 4096;  // less is cheaper to copy than to pass to the system by itself
+constexpr int64_t same_time = 1000;    // milliseconds
+
+bool continues(const OutputPiece& piece, const OutputPiece& next) {
+    return piece.block == next.block && piece.end == next.begin && next.time < piece.time + same_time;
+}
 }  // namespace
 
 std::atomic<int64_t> OutputQueue::total{0};
 
-OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count) {
+// ---- blocks -------------------------------------------------------------------------------------
+
+OutputBlocks::~OutputBlocks() {
+    if (current_ && !current_->holders) unmap(current_);
+    for (OutputBlock* each : spare_) unmap(each);
+}
+
+OutputBlock* OutputBlocks::make(size_t size, bool shared) {
+    OutputBlock* block;
+    if (shared && size == block_size && !spare_.empty()) {
+        block = spare_.back();
+        spare_.pop_back();
+    } else {
+        void* bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (bytes == MAP_FAILED) throw std::bad_alloc();
+        block = new OutputBlock{static_cast<char*>(bytes), size, shared};
+    }
+    size_ += size;
+    return block;
+}
+
+void OutputBlocks::unmap(OutputBlock* block) {
+    munmap(block->bytes, block->size);
+    delete block;
+}
+
+void OutputBlocks::free(OutputBlock& block) {
+    block.used = 0;
+    if (&block == current_) return;
+    size_ -= block.size;
+    if (block.shared && block.size == block_size && spare_.size() < spare_blocks)
+        spare_.push_back(&block);
+    else
+        unmap(&block);
+}
+
+OutputBlock& OutputBlocks::make_own(size_t size) {
+    return *make(size, false);
+}
+
+std::span<char> OutputBlocks::room(size_t least) {
+    if (!current_ || current_->size - current_->used < least) {
+        OutputBlock* const full = std::exchange(current_, nullptr);
+        if (full && !full->holders) free(*full);
+        current_ = make(block_size, true);
+    }
+    return {current_->bytes + current_->used, current_->size - current_->used};
+}
+
+OutputPiece OutputBlocks::take(size_t size, int64_t now) {
+    const size_t begin = current_->used;
+    hold(*current_);
+    current_->used += size;
+    return {current_, begin, current_->used, now};
+}
+
+OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
     size_t size = 0;
     for (int i = 0; i < count; ++i) size += buffers[i].size;
-
-    if (!blocks_.empty() && blocks_.back()->pieces == 0) {
-        blocks_.back()->used = 0;
-        if (blocks_.back()->size < size) retire(*blocks_.back());
+    OutputPiece piece{};
+    if (size > block_size) {
+        piece = {make(size, true), 0, size, now};
+        piece.block->used = size;
+        hold(*piece.block);
+    } else {
+        room(size);
+        piece = take(size, now);
     }
-    if (blocks_.empty() || blocks_.back()->size - blocks_.back()->used < size) {
-        if (size <= block_size && !spare_.empty()) {
-            blocks_.push_back(std::move(spare_.back()));
-            spare_.pop_back();
-        } else {
-            auto block = std::make_unique<OutputBlock>();
-            block->size = std::max(size, block_size);
-            block->bytes = std::make_unique_for_overwrite<char[]>(block->size);
-            blocks_.push_back(std::move(block));
-        }
-    }
-    OutputBlock& block = *blocks_.back();
-    const size_t begin = block.used;
-    for (int i = 0; i < count; ++i) {
-        if (buffers[i].size) memcpy(block.bytes.get() + block.used, buffers[i].data, buffers[i].size);
-        block.used += buffers[i].size;
-    }
-    return {&block, begin, block.used};
+    char* to = piece.data();
+    for (int i = 0; i < count; to += buffers[i++].size)
+        if (buffers[i].size) memcpy(to, buffers[i].data, buffers[i].size);
+    return piece;
 }
 
-void OutputBlocks::release(OutputBlock& block) {
-    const bool being_filled = &block == blocks_.back().get() && block.size <= largest_kept;
-    if (--block.pieces == 0 && !being_filled) retire(block);
-}
+// ---- queues -------------------------------------------------------------------------------------
 
-auto OutputBlocks::find(const OutputBlock& block) {
-    return std::find_if(blocks_.begin(), blocks_.end(), [&](auto& each) { return each.get() == &block; });
-}
-
-OutputBlock OutputBlocks::take_over(const OutputPiece& piece) {
-    if (piece.block->pieces > 1 || piece.block->size <= block_size) return {};
-    const auto found = find(*piece.block);
-    OutputBlock taken = std::move(**found);
-    blocks_.erase(found);
-    return taken;
-}
-
-void OutputBlocks::retire(OutputBlock& block) {
-    const auto found = find(block);
-    block.used = 0;
-    if (block.size == block_size && spare_.size() < spare_blocks) spare_.push_back(std::move(*found));
-    blocks_.erase(found);
-}
-
-void OutputQueue::add(const OutputPiece& piece, int64_t now) {
+void OutputQueue::add(const OutputPiece& piece, bool behind) {
+    if (!piece.size()) return;
+    if (behind && !pieces_.empty() && pieces_.back().block != piece.block) leave_block();
     size_ += piece.size();
-    if (behind()) {
-        add_own(piece.block->bytes.get() + piece.begin, piece.size(), now);
-    } else if (!pieces_.empty() && pieces_.back().block == piece.block && pieces_.back().end == piece.begin) {
+    append(piece);
+}
+
+void OutputQueue::append(const OutputPiece& piece) {
+    if (!pieces_.empty() && continues(pieces_.back(), piece)) {
         pieces_.back().end = piece.end;
-    } else if (piece.size()) {
-        ++piece.block->pieces;
-        pieces_.push_back(piece);
+        return;
+    }
+    OutputBlocks::hold(*piece.block);
+    pieces_.push_back(piece);
+    blocks_.count(sizeof piece);
+}
+
+// What comes next stands in another block than the last. If only few bytes of that one are wanted here, they
+// move to a block of our own, or a peer that wants a hundredth of all messages would hold the memory of all.
+void OutputQueue::leave_block() {
+    OutputBlock& last = *pieces_.back().block;
+    if (!last.shared) return;
+    size_t wanted = 0;
+    auto first = pieces_.end();
+    while (first != pieces_.begin() && std::prev(first)->block == &last) wanted += (--first)->size();
+    if (wanted >= last.size / 8) return;
+
+    const std::vector<OutputPiece> few(first, pieces_.end());
+    pieces_.erase(first, pieces_.end());
+    blocks_.count(-static_cast<ptrdiff_t>(few.size() * sizeof(OutputPiece)));
+    OutputBlock* own = pieces_.empty() || pieces_.back().block->shared ? nullptr : pieces_.back().block;
+    if (!own || own->size - own->used < wanted) {
+        const size_t larger = own ? std::min(2 * own->size, OutputBlocks::block_size) : smallest_own;
+        own = &blocks_.make_own(std::max(larger, wanted));
+    }
+    for (const OutputPiece& piece : few) {
+        const size_t begin = own->used;
+        memcpy(own->bytes + begin, piece.data(), piece.size());
+        own->used += piece.size();
+        append({own, begin, own->used, piece.time});
+        blocks_.release(last);
     }
 }
 
-std::string_view OutputQueue::front(char* scratch, size_t room) const {
-    if (behind()) return {own_.bytes.get() + own_begin_, own_.used - own_begin_};
-    if (pieces_.empty()) return {};
-    const OutputPiece& first = pieces_.front();
-    if (pieces_.size() == 1 || first.size() >= room / 2)
-        return {first.block->bytes.get() + first.begin, first.size()};
-    size_t joined = 0;
+void OutputQueue::front(Parts& next) const {
+    next.count = next.size = 0;
+    char* free = next.joined;
+    bool joining = false;  // the last part is there, and grows
     for (const OutputPiece& piece : pieces_) {
-        const size_t part = std::min(piece.size(), room - joined);
-        memcpy(scratch + joined, piece.block->bytes.get() + piece.begin, part);
-        joined += part;
-        if (joined == room) break;
+        const size_t size = piece.size();
+        const bool small = size < worth_a_part;
+        if (small && free + size > std::end(next.joined)) return;
+        if (!small || !joining) {
+            if (next.count == std::size(next.parts)) return;
+            next.parts[next.count++] = {small ? free : piece.data(), 0};
+        }
+        if (small) free = std::copy_n(piece.data(), size, free);
+        next.parts[next.count - 1].iov_len += size;
+        next.size += size;
+        joining = small;
     }
-    return {scratch, joined};
 }
 
 void OutputQueue::sent(size_t size) {
     size_ -= size;
     total.fetch_sub(static_cast<int64_t>(size), std::memory_order_relaxed);
-    if (behind()) {
-        own_begin_ += size;
-        own_position_ += size;
-        while (marks_.size() > 1 && marks_[1].position <= own_position_) marks_.erase(marks_.begin());
-        if (!behind()) {
-            own_ = {};
-            own_begin_ = 0;
-            marks_.clear();
-        }
-        return;
-    }
-    size_t done = 0;
-    for (OutputPiece& piece : pieces_) {
+    while (size) {
+        OutputPiece& piece = pieces_.front();
         const size_t part = std::min(piece.size(), size);
         piece.begin += part;
         size -= part;
-        if (piece.size()) break;
+        if (piece.size()) return;
         blocks_.release(*piece.block);
-        ++done;
+        pieces_.pop_front();
+        blocks_.count(-static_cast<ptrdiff_t>(sizeof piece));
     }
-    pieces_.erase(pieces_.begin(), pieces_.begin() + static_cast<std::ptrdiff_t>(done));
-}
-
-void OutputQueue::keep_rest(int64_t now) {
-    for (const OutputPiece& piece : pieces_) {
-        OutputBlock whole = behind() ? OutputBlock{} : blocks_.take_over(piece);
-        if (whole.bytes) {
-            mark(now);
-            own_ = std::move(whole);
-            own_begin_ = piece.begin;
-            own_.used = piece.end;
-            continue;
-        }
-        add_own(piece.block->bytes.get() + piece.begin, piece.size(), now);
-        blocks_.release(*piece.block);
-    }
-    pieces_.clear();
-}
-
-// What is added next has come now.
-void OutputQueue::mark(int64_t now) {
-    if (marks_.empty() || now >= marks_.back().time + 1000)
-        marks_.push_back({own_position_ + own_.used - own_begin_, now});
-}
-
-void OutputQueue::add_own(const char* data, size_t size, int64_t now) {
-    if (own_.size - own_.used < size) {
-        const size_t kept = own_.used - own_begin_;
-        OutputBlock larger;
-        larger.size = std::max(kept + size, 2 * kept);
-        larger.bytes = std::make_unique_for_overwrite<char[]>(larger.size);
-        if (kept) memcpy(larger.bytes.get(), own_.bytes.get() + own_begin_, kept);
-        larger.used = kept;
-        own_ = std::move(larger);
-        own_begin_ = 0;
-    }
-    mark(now);
-    memcpy(own_.bytes.get() + own_.used, data, size);
-    own_.used += size;
 }
 
 void OutputQueue::clear() {
     for (const OutputPiece& piece : pieces_) blocks_.release(*piece.block);
+    blocks_.count(-static_cast<ptrdiff_t>(pieces_.size() * sizeof(OutputPiece)));
     total.fetch_sub(static_cast<int64_t>(size_), std::memory_order_relaxed);
     pieces_.clear();
-    own_ = {};
-    own_begin_ = size_ = 0;
-    marks_.clear();
+    size_ = 0;
 }

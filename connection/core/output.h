@@ -1,21 +1,23 @@
-// What a stream has to send. New output stands in blocks that the whole instance shares, a message to many
-// connections just once, and leaves at the start of the next pass. What a peer doesn't take then moves to a
-// buffer of the connection's own: so no slow peer keeps a block, and fast ones never cause a copy.
+// What streams have to send, in blocks that the whole instance shares: a message to many connections stands
+// there once, however long the slowest of them takes. A block is free when no queue wants any of it.
 #pragma once
+
+#include <sys/uio.h>
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
-#include <string_view>
+#include <deque>
+#include <span>
 #include <vector>
 
 #include "connection/core/port.h"
 
 struct OutputBlock {
-    std::unique_ptr<char[]> bytes;
-    size_t size = 0;
-    size_t used = 0;
-    int pieces = 0;  // of connections, that lie in it
+    char* bytes;  // straight from the system, so that it gets them back when a backlog is gone
+    size_t size;
+    bool shared;      // else it belongs to one queue alone
+    size_t used = 0;  // from the start
+    int holders = 0;  // pieces in queues, and who works on it
 };
 
 // Bytes in a block, one after the other.
@@ -23,23 +25,43 @@ struct OutputPiece {
     OutputBlock* block;
     size_t begin;
     size_t end;
+    int64_t time;  // when the first of them came
     size_t size() const { return end - begin; }
+    char* data() const { return block->bytes + begin; }
 };
 
 class OutputBlocks {
 public:
-    OutputPiece add(const _CBUFFER* buffers,
-                    int count);        // valid until the next add() unless a queue takes it
-    void release(OutputBlock& block);  // one piece less
-    // The whole block of a piece that is alone in a large one; otherwise nothing happens.
-    OutputBlock take_over(const OutputPiece& piece);
+    static constexpr size_t block_size = 256 * 1024;  // a message that is longer has a block of its own
+
+    OutputBlocks() = default;
+    ~OutputBlocks();
+    OutputBlocks(const OutputBlocks&) = delete;
+    OutputBlocks& operator=(const OutputBlocks&) = delete;
+
+    // Each of these two holds the block of the piece once, for the caller to release.
+    OutputPiece add(const _CBUFFER* buffers, int count, int64_t now);  // copies them
+    OutputPiece take(size_t size, int64_t now);                        // of what was written to room()
+    std::span<char> room(size_t least);
+
+    OutputBlock& make_own(size_t size);  // for one queue; it has to be held
+    static void hold(OutputBlock& block) { ++block.holders; }
+    void release(OutputBlock& block) {
+        if (--block.holders == 0) free(block);
+    }
+
+    // Memory that can't be used for new output now: the blocks, and what queues remember of them.
+    size_t size() const { return size_; }
+    void count(ptrdiff_t bytes) { size_ += static_cast<size_t>(bytes); }
 
 private:
-    auto find(const OutputBlock& block);
-    void retire(OutputBlock& block);
+    OutputBlock* make(size_t size, bool shared);
+    void free(OutputBlock& block);
+    void unmap(OutputBlock* block);
 
-    std::vector<std::unique_ptr<OutputBlock>> blocks_;  // the last one is being filled
-    std::vector<std::unique_ptr<OutputBlock>> spare_;
+    OutputBlock* current_ = nullptr;  // being filled
+    std::vector<OutputBlock*> spare_;
+    size_t size_ = 0;
 };
 
 class OutputQueue {
@@ -49,35 +71,31 @@ public:
     OutputQueue(const OutputQueue&) = delete;
     OutputQueue& operator=(const OutputQueue&) = delete;
 
-    void add(const OutputPiece& piece, int64_t now);
-    // The bytes to write next, in one piece; `scratch` serves to join small ones.
-    std::string_view front(char* scratch, size_t room) const;
+    // `behind`: the peer doesn't take what it gets, so that this may stay for long.
+    void add(const OutputPiece& piece, bool behind);
+
+    // What to write next, in one call. Small pieces are copied together.
+    struct Parts {
+        iovec parts[16];
+        size_t count = 0;
+        size_t size = 0;  // of all
+        char joined[64 * 1024];
+    };
+    void front(Parts& next) const;
     void sent(size_t size);
-    void keep_rest(int64_t now);  // the peer is behind: what is left leaves the blocks
     void clear();
 
     size_t size() const { return size_; }
-    bool behind() const { return own_begin_ < own_.used; }
-    int64_t oldest() const {
-        return marks_.empty() ? INT64_MAX : marks_.front().time;
-    }  // when its first byte came
+    int64_t oldest() const { return pieces_.empty() ? INT64_MAX : pieces_.front().time; }
 
     // In all queues of the process. Whoever adds tells it, once for many queues; the queue tells what leaves.
     static std::atomic<int64_t> total;
 
 private:
-    struct Mark {  // when the bytes from here on came, by the second
-        uint64_t position;
-        int64_t time;
-    };
-    void mark(int64_t now);
-    void add_own(const char* data, size_t size, int64_t now);
+    void append(const OutputPiece& piece);
+    void leave_block();
 
     OutputBlocks& blocks_;
     size_t size_ = 0;
-    std::vector<OutputPiece> pieces_;  // of this pass; none while the peer is behind
-    OutputBlock own_;                  // what the peer did not take in time
-    size_t own_begin_ = 0;
-    uint64_t own_position_ = 0;  // of the first own byte in the stream of own bytes
-    std::vector<Mark> marks_;
+    std::deque<OutputPiece> pieces_;  // with a million of them, adding one still costs the same
 };

@@ -1,7 +1,6 @@
 #include "connection/core/output.h"
 
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <string>
 
@@ -9,20 +8,31 @@ namespace {
 
 class Output : public testing::Test {
 protected:
-    void add(OutputQueue& queue, const std::string& text) {
+    OutputPiece block_of(const std::string& text, int64_t now = 0) {
         const _CBUFFER buffer{text.data(), text.size()};
-        queue.add(blocks.add(&buffer, 1), 0);
+        return blocks.add(&buffer, 1, now);
+    }
+    void add(OutputQueue& queue, const std::string& text, int64_t now = 0) {
+        const OutputPiece piece = block_of(text, now);
+        queue.add(piece, false);
+        blocks.release(*piece.block);
         OutputQueue::total += static_cast<int64_t>(text.size());
     }
     // Takes what a peer would read, at most so much at a time.
     std::string drain(OutputQueue& queue, size_t most) {
         std::string all;
-        char scratch[64];
+        OutputQueue::Parts next;
         for (;;) {
-            const std::string_view next = queue.front(scratch, sizeof scratch).substr(0, most);
-            if (next.empty()) return all;
-            all += next;
-            queue.sent(next.size());
+            queue.front(next);
+            if (!next.size) return all;
+            size_t left = std::min(most, next.size);
+            const size_t before = all.size();
+            for (const iovec& part : std::span(next.parts, next.count)) {
+                const size_t taken = std::min(left, part.iov_len);
+                all.append(static_cast<const char*>(part.iov_base), taken);
+                left -= taken;
+            }
+            queue.sent(all.size() - before);
         }
     }
 
@@ -44,53 +54,42 @@ TEST_F(Output, KeepsTheOrderOfEachConnectionWhateverTheOthersDo) {
     EXPECT_EQ(OutputQueue::total, total_before);
 }
 
-TEST_F(Output, LargeMessagesLeaveNoMemoryBehind) {
-    const auto allocated = [] {
-        const auto now = mallinfo2();
-        return now.uordblks + now.hblkhd;
-    };
-    const size_t before = allocated();
-    for (size_t size = 10'000'000; size < 15'000'000; size += 1'000'000) {
-        add(first, "small");
-        first.sent(5);
-        add(first, std::string(size, 'x'));
-        first.sent(size);
+TEST_F(Output, WhatASlowPeerWantsOfAllIsAllThatItKeeps) {
+    std::string expected;
+    for (int i = 0; i < 20'000; ++i) {
+        const std::string text = std::to_string(i) + std::string(300, 'x');
+        const OutputPiece piece = block_of(text);
+        if (i % 100 == 0) {
+            first.add(piece, true);
+            OutputQueue::total += static_cast<int64_t>(text.size());
+            expected += text;
+        }
+        blocks.release(*piece.block);
     }
-    EXPECT_LT(allocated(), before + 5'000'000);
+    EXPECT_LT(blocks.size(), 4 * OutputBlocks::block_size);  // of 24
+    EXPECT_EQ(first.oldest(), 0);
+    EXPECT_EQ(drain(first, 1000), expected);
+    EXPECT_EQ(OutputQueue::total, total_before);
 }
 
-TEST_F(Output, WhatASlowPeerLeavesIsKeptAndItsAgeKnown) {
-    add(first, "one two ");
-    first.sent(4);
-    first.keep_rest(5000);
-    EXPECT_TRUE(first.behind());
+TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {
+    const std::string message(10'000, 'x'), long_message(1'000'000, 'y');
+    for (int i = 0; i < 1000; ++i) add(i % 2 ? first : second, i % 100 ? message : long_message);
+    EXPECT_GT(blocks.size(), size_t{19'000'000});
+    first.clear();
+    EXPECT_GT(drain(second, 1'000'000).size(), size_t{14'000'000});
+    EXPECT_LE(blocks.size(), OutputBlocks::block_size);
+}
+
+TEST_F(Output, KnowsWhenTheOldestCame) {
+    add(first, "one", 5000);
+    add(first, "two", 5999);
+    add(first, "three", 9000);
     EXPECT_EQ(first.oldest(), 5000);
-    const _CBUFFER late{"three", 5};
-    first.add(blocks.add(&late, 1), 9000);
-    OutputQueue::total += 5;
-    EXPECT_EQ(first.oldest(), 5000);
-    first.sent(4);
+    first.sent(6);
     EXPECT_EQ(first.oldest(), 9000);
-    EXPECT_EQ(drain(first, 3), "three");
-    EXPECT_FALSE(first.behind());
+    first.sent(5);
     EXPECT_EQ(first.oldest(), INT64_MAX);
-    EXPECT_EQ(OutputQueue::total, total_before);
-}
-
-TEST_F(Output, ALargeMessageStaysWhereItIsWhenThePeerIsSlow) {
-    std::string large(1'000'000, 'x');
-    for (size_t i = 0; i < large.size(); i += 1000) large[i] = static_cast<char>('a' + i / 1000 % 26);
-    add(first, large);
-    char scratch[64];
-    const char* const place = first.front(scratch, sizeof scratch).data();
-    first.sent(10);
-    first.keep_rest(0);
-    EXPECT_EQ(first.front(scratch, sizeof scratch).data(), place + 10);
-    add(second, "other");
-    add(first, "end");
-    EXPECT_EQ(drain(first, 100'000), large.substr(10) + "end");
-    EXPECT_EQ(drain(second, 64), "other");
-    EXPECT_EQ(OutputQueue::total, total_before);
 }
 
 }  // namespace

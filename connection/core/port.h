@@ -91,6 +91,11 @@ public:
     // since what came in the clear must not pass for protected.
     virtual bool holds_input() const { return false; }
 
+    // When the long message began of which a part has arrived; INT64_MAX: there is none. The other forgets
+    // it.
+    virtual int64_t unfinished_since() const { return INT64_MAX; }
+    virtual void drop_input() {}
+
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
 
     // Queues a complete message for the application.

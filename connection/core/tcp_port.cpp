@@ -1,4 +1,4 @@
-// The transport of streams: connects, listens and accepts, reads up to 64 KB a pass, writes once a pass.
+// The transport of streams: connects, listens and accepts, reads up to 256 KB a pass, writes once a pass.
 #include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -21,9 +21,9 @@
 
 namespace {
 
-constexpr size_t read_size = 64 * 1024;  // at once; more of it would be cold when the application sees it
-constexpr int most_accepts = 64;         // a pass, so that others get their turn
-constexpr int accept_pause = 100;        // milliseconds without accepting, when there are no descriptors left
+constexpr size_t least_read = 64 * 1024;  // a block with less room is full
+constexpr int most_accepts = 64;          // a pass, so that others get their turn
+constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
 
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
@@ -65,6 +65,7 @@ private:
     int send_blocking(const _CBUFFER* buffers, int count);
 
     OutputQueue output_;
+    bool behind_ = false;              // the peer didn't take all: goes on when it reads
     int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
     bool writing_ = false;             // a thread is in such a write
@@ -219,9 +220,9 @@ void FDTCPPort::handle_ready(int events) {
         case PORT_STATE_CONNECTED:
         case PORT_STATE_CLOSING:
             if (events & (READABLE | BROKEN)) read(events);
-            if (events & WRITABLE && in_use() && (output_.behind() || closing())) {
-                check_expiration();
-                if (in_use()) write_output();
+            if (events & WRITABLE && in_use() && (behind_ || closing())) {
+                write_output();
+                if (in_use()) check_expiration();
             }
             return;
         default:
@@ -229,17 +230,22 @@ void FDTCPPort::handle_ready(int events) {
     }
 }
 
+// Into the block that is being filled with output, since what is received is mostly what others are sent.
 void FDTCPPort::read(int events) {
     if (!hears()) {
         if (events & BROKEN) ended_unheard();
         return;
     }
     if (lib().is_read_elsewhere(*this)) return;
-    char buffer[read_size];
-    const ssize_t size = recv(fd(), buffer, sizeof buffer, MSG_DONTWAIT);
+    OutputBlocks& blocks = lib().output_blocks;
+    const size_t begun = put_back_.size();
+    const std::span<char> room = blocks.room(begun + least_read);
+    const ssize_t size = recv(fd(), room.data() + begun, room.size() - begun, MSG_DONTWAIT);
     if (size > 0) {
-        const ConnLib::Reading here(*this);
-        notify(CONN_EVENT_INPUT, buffer, static_cast<size_t>(size));
+        put_back_.copy(room.data(), begun);
+        put_back_.clear();
+        const ConnLib::Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
+        notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
         return;
     }
     const int error = size < 0 ? errno : 0;
@@ -264,46 +270,56 @@ int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     if (write_error_) return CONN_ERROR_SEND;
     if (blocking_) return send_blocking(buffers, count);
-    const OutputPiece piece = lib().output_blocks.add(buffers, count);
+    OutputBlocks& blocks = lib().output_blocks;
+    const OutputPiece piece = blocks.add(buffers, count, lib().now);
     OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
-    if (take_piece(piece) == Taken::BeyondHighWater) tell_high_water();
+    const Taken taken = take_piece(piece);
+    blocks.release(*piece.block);
+    if (taken == Taken::BeyondHighWater) tell_high_water();
     return CONN_SUCCESS;
 }
 
 FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
     if (GetState() != PORT_STATE_CONNECTED || blocking_ || write_error_) return Taken::No;
     const size_t before = output_.size();
-    output_.add(piece, lib().now);
-    if (!output_.behind()) write_next_pass();
+    output_.add(piece, behind_);
+    if (!behind_) write_next_pass();
     return crossed_high_water(before) ? Taken::BeyondHighWater : Taken::Yes;
 }
 
 void FDTCPPort::write_output() {
     listed_ = false;
-    char scratch[read_size];
+    OutputQueue::Parts next;
     for (;;) {
-        const std::string_view next = output_.front(scratch, sizeof scratch);
-        if (next.empty()) {
+        output_.front(next);
+        if (!next.size) {
+            behind_ = false;
             if (closing() && holds_output())
                 wait_for_system();
             else
                 output_left();
             return;
         }
-        const ssize_t sent = send(fd(), next.data(), next.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        msghdr message{};
+        message.msg_iov = next.parts;
+        message.msg_iovlen = next.count;
+        const ssize_t sent = sendmsg(fd(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
         if (sent < 0 && errno != EAGAIN && errno != EINTR) {
             if (traced(CONN_TRACE_WRITE))
-                conn_printf("Send: %d,%d,%d\n", fd(), errno, static_cast<int>(next.size()));
+                conn_printf("Send: %d,%d,%d\n", fd(), errno, static_cast<int>(next.size));
             write_error_ = errno;
             output_.clear();
+            behind_ = false;
             stop_waiting_for(WRITABLE);
             // What the peer sent before it left is still to be read; its end then tells of the failure.
             if (closing()) output_left();
             return;
         }
-        output_.sent(static_cast<size_t>(std::max<ssize_t>(sent, 0)));
-        if (sent < static_cast<ssize_t>(next.size())) {
-            output_.keep_rest(lib().now);
+        const auto taken = static_cast<size_t>(std::max<ssize_t>(sent, 0));
+        output_.sent(taken);
+        output_taken(taken);
+        behind_ = taken < next.size;
+        if (behind_) {
             output_waits();
             return;
         }
@@ -343,6 +359,7 @@ int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
             const int more = i + 1 < count ? MSG_MORE : 0;
             const ssize_t sent = send(held->fd(), at, left, MSG_DONTWAIT | MSG_NOSIGNAL | more);
             if (sent >= 0) {
+                if (in_use()) output_taken(static_cast<size_t>(sent));
                 at += sent;
                 left -= static_cast<size_t>(sent);
             } else if (errno == EAGAIN) {

@@ -82,8 +82,10 @@ int FDUDPPort::send_now(const void* data, size_t size, const CONN_ADDRESS& to) {
     // A refusal belongs to an earlier datagram: this one has not been tried yet.
     for (int attempt = 0; attempt < 2; ++attempt) {
         if (sendto(fd(), data, size, MSG_DONTWAIT | MSG_NOSIGNAL, address,
-                   static_cast<socklen_t>(to.ca_size)) >= 0)
+                   static_cast<socklen_t>(to.ca_size)) >= 0) {
+            output_taken(size);
             return 0;
+        }
         if (errno != ECONNREFUSED && errno != EINTR) break;
     }
     return errno;
@@ -169,8 +171,8 @@ void FDUDPPort::handle_ready(int events) {
         if (!in_use() || !hears()) return;
     }
     if (events & WRITABLE && in_use()) {
-        check_expiration();
-        if (in_use()) write_output();
+        write_output();
+        if (in_use()) check_expiration();
     }
 }
 

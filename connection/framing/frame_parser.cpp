@@ -3,15 +3,25 @@
 #include <algorithm>
 #include <cstring>
 
-std::optional<Frame> FrameParser::next(ByteReader& input) {
+std::optional<Frame> FrameParser::next(ByteReader& input, bool leave_start) {
     if (std::exchange(handed_out_, false)) message_.clear();
     while (fault_ == FrameFault::none && input.left()) {
+        if (!holds_input()) {  // nearly every message is one packet, and lies whole in the input
+            ByteReader ahead = input;
+            const size_t length = ahead.u32();
+            const bool cut = ahead.failed() || (length <= received_packet_limit && length > ahead.left());
+            if (cut && leave_start) break;
+            if (!cut && length && length <= received_packet_limit && length != extension_mark.size() + 4) {
+                const uint8_t* packet = input.take(4 + length);
+                return Frame{false, {packet + 4, length}, packet};
+            }
+        }
         if (!packet_left_) {
             if (!collect_head(input, 4)) break;
             if (control_packets_ && head_[0] == 'p' && head_[1] == '2') {
                 if (!collect_head(input, control_packet_size)) break;
                 head_size_ = 0;
-                return Frame{true, head_};
+                return Frame{true, head_, nullptr};
             }
             begin_packet();
             continue;
@@ -36,7 +46,7 @@ std::optional<Frame> FrameParser::next(ByteReader& input) {
             begin_extended_message(bytes);
             continue;
         }
-        return Frame{false, bytes};
+        return Frame{false, bytes, nullptr};
     }
     return {};
 }
@@ -67,7 +77,7 @@ void FrameParser::begin_extended_message(std::span<const uint8_t> header_packet)
     header.take(extension_mark.size());
     announced_ = header.u32();
     if (announced_ == 0) fault_ = FrameFault::chunks;
-    if (announced_ > received_message_limit) fault_ = FrameFault::too_long;
+    if (announced_ > longest_) fault_ = FrameFault::too_long;
     message_.clear();
     handed_out_ = false;
 }

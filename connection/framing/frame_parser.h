@@ -25,6 +25,7 @@ constexpr std::string_view extension_mark = "$PACKET EXTENSION V1.00$";  // then
 struct Frame {
     bool control;                    // a control packet, else a message
     std::span<const uint8_t> bytes;  // in the input if they lay there in one piece, else in the parser
+    const uint8_t* packet;  // begins here and ends with the message; null unless that is all in the input
 };
 
 enum class FrameFault {
@@ -63,8 +64,13 @@ public:
     explicit FrameParser(bool control_packets) : control_packets_(control_packets) {}
 
     // The next whole message or control packet; its bytes hold until the next call. Nothing: all input was
-    // taken in and more is needed, or it is at fault, and from then on no input is taken.
-    std::optional<Frame> next(ByteReader& input);
+    // taken in and more is needed, or it is at fault, and from then on no input is taken. `leave_start`: a
+    // packet that begins at the end of the input is left there, for the caller to give it again with its
+    // rest.
+    std::optional<Frame> next(ByteReader& input, bool leave_start = false);
+
+    void set_longest(size_t message) { longest_ = message; }  // longer ones are a fault
+    void drop_input() { message_.clear(); }                   // of a connection that has failed
 
     // The block that holds the last message, for the caller to free; null when it lies in the input.
     uint8_t* give_away() { return std::exchange(handed_out_, false) ? message_.give_away() : nullptr; }
@@ -85,6 +91,7 @@ private:
     void begin_extended_message(std::span<const uint8_t> header_packet);
 
     const bool control_packets_;
+    size_t longest_ = received_message_limit;
     FrameFault fault_ = FrameFault::none;
     std::array<uint8_t, control_packet_size> head_;  // length or control packet, as far as it has arrived
     uint8_t head_size_ = 0;

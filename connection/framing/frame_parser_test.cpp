@@ -24,19 +24,27 @@ string extension(uint32_t total) {
 }
 
 // What the parser makes of a stream that arrives in pieces of a given size; control packets begin with '!'.
+// `leave_start`: the start of a packet is kept for it, and messages that come as one packet are seen as such.
 struct Outcome {
     std::vector<string> frames;
     FrameFault fault;
 };
-Outcome parse(const string& stream, size_t piece, bool control_packets = true) {
+Outcome parse(const string& stream, size_t piece, bool control_packets = true, bool leave_start = false) {
     FrameParser parser(control_packets);
     Outcome outcome;
+    string kept;
     for (size_t at = 0; at < stream.size(); at += piece) {
-        const string input = stream.substr(at, piece);  // a buffer of its own: reading past it is seen
+        const string input = kept + stream.substr(at, piece);  // a buffer of its own: reading past it is seen
         ByteReader reader(input.data(), input.size());
-        while (auto frame = parser.next(reader))
-            outcome.frames.push_back((frame->control ? "!" : "") +
-                                     string(frame->bytes.begin(), frame->bytes.end()));
+        while (auto frame = parser.next(reader, leave_start)) {
+            const string bytes(frame->bytes.begin(), frame->bytes.end());
+            outcome.frames.push_back((frame->control ? "!" : "") + bytes);
+            if (frame->packet) {
+                EXPECT_EQ(string(frame->packet, &*frame->bytes.end()), packet(bytes));
+            }
+        }
+        kept = input.substr(input.size() - reader.left());
+        EXPECT_TRUE(leave_start || kept.empty() || parser.fault() != FrameFault::none);
     }
     outcome.fault = parser.fault();
     return outcome;
@@ -48,12 +56,14 @@ TEST(FrameParser, FindsMessagesAndControlPacketsHoweverTheInputIsCut) {
     const string large(received_packet_limit, 'L');
     const string stream = packet("one") + packet("") + "p2P\0\0\1"s + packet(large) + extension(7) +
                           packet("ex") + "p2p\0\0\1"s + packet("") + packet("tende") + packet("end");
-    for (size_t piece : {1, 2, 3, 5, 28, 4096, 1 << 20}) {
-        const Outcome outcome = parse(stream, piece);
-        EXPECT_THAT(outcome.frames, ElementsAre("one", "!p2P\0\0\1"s, large, "!p2p\0\0\1"s, "extende", "end"))
-            << "in pieces of " << piece;
-        EXPECT_EQ(outcome.fault, FrameFault::none);
-    }
+    for (size_t piece : {1, 2, 3, 5, 28, 4096, 1 << 20})
+        for (const bool leave_start : {false, true}) {
+            const Outcome outcome = parse(stream, piece, true, leave_start);
+            EXPECT_THAT(outcome.frames,
+                        ElementsAre("one", "!p2P\0\0\1"s, large, "!p2p\0\0\1"s, "extende", "end"))
+                << "in pieces of " << piece;
+            EXPECT_EQ(outcome.fault, FrameFault::none);
+        }
 }
 
 TEST(FrameParser, RefusesForGoodWhatIsNoFraming) {

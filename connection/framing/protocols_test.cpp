@@ -80,6 +80,53 @@ TEST_P(Protocols, WhatCameBeforeNonsenseStillArrives) {
     EXPECT_THAT(messages(), ElementsAre("good"));
 }
 
+// Also when the application polls in the middle of them, and the peer goes on.
+TEST_P(Protocols, MessagesInPlaceComeInOrder) {
+    const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
+    const int result = ConnIoCtl(accepted, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
+    EXPECT_EQ(result, GetParam() == CONN_SINGLE_THREADED ? CONN_SUCCESS : CONN_ERROR_STATE);
+    if (result != CONN_SUCCESS) return;
+    const string all = packet("one") + packet("two") + packet("three");
+    std::vector<string> texts;
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_MESSAGES) return;
+        ConnMessage message;
+        while (static_cast<ConnMessages*>(const_cast<void*>(event.data))->next(message)) {
+            if (texts.empty()) peer->write(all.substr(12));
+            poll_until([] { return false; }, 20);
+            texts.emplace_back(message.data, message.size);
+        }
+    };
+    peer->write(all.substr(0, 12));
+    EXPECT_TRUE(poll_until([&] { return texts.size() == 3; }));
+    EXPECT_THAT(texts, ElementsAre("one", "two", "three"));
+}
+
+TEST_P(Protocols, LongMessagesHaveTheirLimits) {
+    const auto extension = [](size_t size) { return packet("$PACKET EXTENSION V1.00$" + number(size)); };
+    CONNLIB_LIMITS limits{.message = 1'000'000, .unfinished = 90'000};
+    ASSERT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits), CONN_SUCCESS);
+    const auto too_long = peer_of_server(CONN_PROTO_SIMPLE);
+    too_long->write(extension(1'000'001));
+    await_failure(CONN_ERROR_MEMORY);
+    EXPECT_EQ(heard[accepted].failure.err, EMSGSIZE);
+
+    const auto oldest = peer_of_server(CONN_PROTO_SIMPLE);
+    CONN_HANDLE* const first = accepted;
+    const auto later = peer_of_server(CONN_PROTO_SIMPLE);
+    const string chunk = packet(string(16'000, 'x'));
+    oldest->write(extension(900'000) + chunk + chunk);
+    poll_until([] { return false; }, 50);
+    later->write(extension(80'000));
+    for (int i = 0; i < 4; ++i) later->write(chunk);
+    ASSERT_TRUE(poll_until([&] { return heard[first].failure.perr != 0; }));
+    EXPECT_EQ(heard[first].failure.err, ENOBUFS);
+    later->write(chunk);
+    ASSERT_TRUE(poll_until([&] { return messages().size() == 1; }));
+    EXPECT_EQ(messages()[0].size(), 80'000u);
+    EXPECT_EQ(heard[accepted].failure.perr, 0);
+}
+
 TEST_P(Protocols, SetupFindsOutWhatTheClientSpeaks) {
     for (const auto& [first, reply] :
          {std::pair("pHello"s, commonlib_get_version_info() + "\naddp\n-\n?\n\n"s),

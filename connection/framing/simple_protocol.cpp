@@ -1,5 +1,9 @@
 #include "connection/framing/simple_protocol.h"
 
+#include <cerrno>
+
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
 #include "connection/framing/packets.h"
 
 int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
@@ -11,7 +15,15 @@ int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDR
 
 int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
     if (parser_.fault() != FrameFault::none) return CONN_ERROR_PROTOCOL;
+    parser_.set_longest(lib().limits.message);
     ByteReader input(data, size);
+    connection().messages_in_place ? show_messages(input) : queue_messages(input);
+    if (!in_use()) return CONN_PORT_GONE;
+    count_unfinished(parser_.collected());
+    return parser_.fault() == FrameFault::none ? int{CONN_SUCCESS} : report_fault();
+}
+
+void ConnSimpleProtocol::queue_messages(ByteReader& input) {
     while (const auto frame = parser_.next(input)) {
         if (!frame->control) {
             if (uint8_t* block = parser_.give_away())
@@ -21,11 +33,72 @@ int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_AD
             continue;
         }
         HandleControlPacket(frame->bytes);
-        if (!in_use()) return CONN_PORT_GONE;
+        if (!in_use()) return;
     }
-    // What came before the fault was good.
-    const int result = DispatchRequests();
-    return parser_.fault() == FrameFault::none ? result : report_fault();
+    DispatchRequests();  // what came before a fault was good
+}
+
+// ---- messages where they stand ------------------------------------------------------------------
+
+class ConnSimpleProtocol::Messages final : public ConnMessages {
+public:
+    Messages(ConnSimpleProtocol& protocol, ByteReader& input)
+        : protocol_(protocol), input_(input), from_system_(protocol.connection().sends_plain_packets()) {}
+
+    // Goes on to the next message, past control packets.
+    bool find() {
+        while (!found_ && protocol_.in_use()) {
+            const auto frame = protocol_.parser_.next(input_, from_system_);
+            if (!frame) break;
+            if (frame->control)
+                protocol_.HandleControlPacket(frame->bytes);
+            else
+                found_ = frame;
+        }
+        return found_ && protocol_.in_use();
+    }
+    void drop() { found_.reset(); }
+
+    bool next(ConnMessage& message) override {
+        if (!find()) return false;
+        message = {reinterpret_cast<const char*>(found_->bytes.data()), found_->bytes.size(),
+                   reinterpret_cast<const char*>(from_system_ ? found_->packet : nullptr)};
+        protocol_.connection().record.conn_bytes_received += message.size;
+        drop();
+        return true;
+    }
+
+private:
+    ConnSimpleProtocol& protocol_;
+    ByteReader& input_;
+    const bool
+        from_system_;  // not from a layer between, which knows no way to put the start of a packet back
+    std::optional<Frame> found_;
+};
+
+void ConnSimpleProtocol::show_messages(ByteReader& input) {
+    Messages messages(*this, input);
+    if (messages.find()) HandleEvent(CONN_EVENT_MESSAGES, &messages, 0, nullptr);
+    while (messages.find()) messages.drop();
+    if (!in_use() || parser_.fault() != FrameFault::none) return;
+    if (const size_t left = input.left()) connection().transport().put_back(input.take(left), left);
+}
+
+// ---- what can go wrong --------------------------------------------------------------------------
+
+void ConnSimpleProtocol::count_unfinished(size_t size) {
+    if (unfinished_ == size) return;
+    if (!unfinished_) {
+        counted_in_ = &lib();
+        unfinished_since_ = counted_in_->now;
+    }
+    counted_in_->unfinished_input += size - unfinished_;
+    unfinished_ = size;
+}
+
+void ConnSimpleProtocol::drop_input() {
+    parser_.drop_input();
+    count_unfinished(0);
 }
 
 int ConnSimpleProtocol::report_fault() {
@@ -42,7 +115,7 @@ int ConnSimpleProtocol::report_fault() {
         case FrameFault::too_long:
             conn_error_line("conn:sp: no room for a message of %u bytes\n",
                             static_cast<unsigned>(parser_.announced()));
-            RaiseException(CONN_ERROR_MEMORY, 0, nullptr);
+            RaiseException(CONN_ERROR_MEMORY, EMSGSIZE, nullptr);
             return CONN_ERROR_MEMORY;
         default:
             conn_error_line("conn:sp: wrong protocol\n");

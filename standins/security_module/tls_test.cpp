@@ -219,3 +219,38 @@ TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     use("certificate=server.pem;certificate-key=server.key");
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_STATE);
 }
+
+// Where nothing is in between, packets are forwarded as they came; here they have to be made anew.
+TEST_P(Tls, ForwardersServeClearAndProtectedConnections) {
+    if (GetParam() != CONN_SINGLE_THREADED) return;  // others have no messages in place
+    std::vector<CONN_HANDLE*> all;
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_ACCEPTED) {
+            EXPECT_EQ(ConnIoCtl(event.handle, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0), CONN_SUCCESS);
+            all.push_back(event.handle);
+        }
+        if (event.event != CONN_EVENT_MESSAGES) return;
+        auto& messages = *static_cast<ConnMessages*>(const_cast<void*>(event.data));
+        for (ConnMessage message; messages.next(message);)
+            if (message.packet)
+                ConnWritePackets(all.data(), 2, message.packet, message.data + message.size);
+            else
+                ConnWriteAll(all.data(), 2, message.data, message.size);
+    };
+    CONN_HANDLE *clear, *secured;
+    ASSERT_EQ(connect(serve(CONN_PROTO_SIMPLE), CONN_ASYNC, &clear, CONN_PROTO_SIMPLE), CONN_SUCCESS);
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve(CONN_PROTO_SIMPLE);
+    use("tls=1;trusted-ca=ca.pem");
+    ASSERT_EQ(connect(port, CONN_ASYNC, &secured, CONN_PROTO_SIMPLE), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return all.size() == 2; }));
+
+    const std::vector<string> texts = {"one", "two", string(40'000, 'x'), "end"};
+    for (CONN_HANDLE* sender : {clear, secured}) {
+        for (const string& text : texts) ConnWrite(sender, text.data(), text.size(), nullptr);
+        for (CONN_HANDLE* each : {clear, secured}) {
+            EXPECT_TRUE(poll_until([&] { return heard[each].messages.size() >= texts.size(); }));
+            EXPECT_EQ(std::exchange(heard[each].messages, {}), texts);
+        }
+    }
+}
