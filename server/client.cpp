@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "foundation/threads/seldom.h"
 #include "server/dispatcher.h"
 #include "server/events.h"
 
@@ -22,7 +23,14 @@ CGQVClientProxy::~CGQVClientProxy() {
     CGQVLogSystem::instance()->message(4524, std::to_string(get_handle()).c_str());
 }
 
-int CGQVClientProxy::handle_data(const void* buffer, unsigned long length) {
+void CGQVClientProxy::handle_messages(ConnMessages& messages) {
+    for (ConnMessage message; messages.next(message);)
+        if (handle_data(message.data, message.size, message.packet) != 0)
+            _traceLow("QV_NET_LISTENER: Message from client %d was processed with error.\n", get_handle());
+    dispatcher_.flush();
+}
+
+int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const char* packet) {
     if (!buffer || !length) return -1;
     CGQVLogSystem* log = CGQVLogSystem::instance();
     _traceLow("New message has been recieved from client %d.\n", get_handle());
@@ -30,14 +38,20 @@ int CGQVClientProxy::handle_data(const void* buffer, unsigned long length) {
     CGQVMessageInt message;
     message.sender = this;
     message.packed = {static_cast<const char*>(buffer), length};
+    message.packet = packet;
     switch (message.read()) {
         case CGQVMessageInt::Content::Fine:
             break;
         case CGQVMessageInt::Content::Unusable:
             return -1;
         case CGQVMessageInt::Content::Malformed:
-            log->message_data(12002, static_cast<int>(std::min<unsigned long>(length, largest_dump)), buffer,
-                              LOG_DATA_FMT_HEX, get_handle(), length);
+            // Any client can cause this at will, and must not fill the disk.
+            static Seldom unreadable(10);
+            if (const int count = unreadable.happened()) {
+                log->message_data(12002, static_cast<int>(std::min<unsigned long>(length, largest_dump)),
+                                  buffer, LOG_DATA_FMT_HEX, get_handle(), length);
+                if (count > 1) log->message(12005, count - 1);
+            }
             return -1;
     }
     if (message.type == QVMSG_REGISTER) {

@@ -24,14 +24,14 @@ public:
     CONN_HANDLE* connection() const { return connection_; }
     int get_handle() const { return handle_number(connection_); }
 
-    // Deals with one received packet: 0, or -1 for one that was neither dispatched nor answered.
-    int handle_data(const void* buffer, unsigned long length);
+    void handle_messages(ConnMessages& messages);  // that it has sent
+    // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.
+    int handle_data(const void* buffer, unsigned long length, const char* packet = nullptr);
 
     // True once for each message, so that a client that wants one for several reasons gets it once.
     bool choose_for(uint64_t message) { return std::exchange(chosen_for_, message) != message; }
 
     std::unordered_set<Interest> interests;  // its subscriptions, kept by the subscription manager
-    const char* fault = nullptr;             // why it is to be dropped, if it is
 
 private:
     int confirm_connection();  // answers a registration

@@ -23,35 +23,65 @@ static void log_arrival(const CGQVMessageInt& message, int sender) {
     }
 }
 
+static void report(int error, const std::vector<CONN_HANDLE*>& recipients) {
+    if (error == CONN_SUCCESS) return;
+    for (CONN_HANDLE* recipient : recipients)
+        if (ConnIsValidConnection(recipient) != CONN_SUCCESS)
+            _traceNormal("The message to client %d wasn't sent with error %d.\n", handle_number(recipient),
+                         error);
+}
+
 int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNotStore) {
     CGQVLogSystem* log = CGQVLogSystem::instance();
     const bool watched = log->wants(LOG_MSG_DEBUG);  // most of the time nobody watches each message
     const int sender = message.sender ? message.sender->get_handle() : 0;
     message.id = ++last_id_;
     if (watched && !bDoNotStore) log_arrival(message, sender);
+    if (message.type == QVMSG_LOG_RECORD && !bDoNotStore && !message.data.empty())
+        log_database().store(message.data);
 
+    const bool follows = run_.begin && message.packet == run_.end;
+    if (follows && message.address() == run_.address && !watched) {
+        run_.end = message.packed.data() + message.packed.size();
+        return 0;
+    }
+    const bool for_server = message.type > 100 && message.type <= 300;  // it may change who gets what
+    if (for_server || !follows) flush();
+    find_recipients(message);
+    const auto id = static_cast<unsigned long>(message.id);
+    if (watched) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
+    if (message.packet && !for_server)
+        add_to_run(message);
+    else if (!recipients_.empty() && !message.packed.empty())
+        report(ConnWriteAll(recipients_.data(), static_cast<int>(recipients_.size()), message.packed.data(),
+                            message.packed.size()),
+               recipients_);
+    if (watched) log->message(23002, id, message.type, sender, 0);
+    return 0;
+}
+
+void CGQVMessageDispatcher::find_recipients(const CGQVMessageInt& message) {
     recipients_.clear();
     if (message.type == QVMSG_REGISTERED && message.sender && message.sender->choose_for(message.id))
         recipients_.push_back(message.sender->connection());
     if (message.type > 200 && message.type <= 300) subscriptions_.handle_subscription_message(message);
     subscriptions_.populate_clients(message, recipients_);
-
-    const auto id = static_cast<unsigned long>(message.id);
-    if (watched) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
-    if (message.type == QVMSG_LOG_RECORD && !bDoNotStore && !message.data.empty())
-        log_database().store(message.data);
-    distribute(message);
-    if (watched) log->message(23002, id, message.type, sender, 0);
-    return 0;
 }
 
-void CGQVMessageDispatcher::distribute(const CGQVMessageInt& message) {
-    if (recipients_.empty() || message.packed.empty()) return;
-    const int error = ConnWriteAll(recipients_.data(), static_cast<int>(recipients_.size()),
-                                   message.packed.data(), message.packed.size());
-    if (error == CONN_SUCCESS) return;
-    for (CONN_HANDLE* recipient : recipients_)
-        if (ConnIsValidConnection(recipient) != CONN_SUCCESS)
-            _traceNormal("The message to client %d wasn't sent with error %d.\n", handle_number(recipient),
-                         error);
+void CGQVMessageDispatcher::add_to_run(const CGQVMessageInt& message) {
+    if (recipients_ != run_.recipients) flush();
+    if (!run_.begin) {
+        run_.begin = message.packet;
+        run_.recipients.swap(recipients_);
+    }
+    run_.end = message.packed.data() + message.packed.size();
+    run_.address = message.address();
+}
+
+void CGQVMessageDispatcher::flush() {
+    if (run_.begin && !run_.recipients.empty())
+        report(ConnWritePackets(run_.recipients.data(), static_cast<int>(run_.recipients.size()), run_.begin,
+                                run_.end),
+               run_.recipients);
+    run_.begin = run_.end = nullptr;
 }

@@ -8,8 +8,7 @@
 #include "server/message.h"
 #include "server/subscriptions.h"
 
-// Belongs to the listener thread. When dispatch_message() returns, the message stands in the output of every
-// recipient, and its bytes are no longer needed.
+// Belongs to the listener thread.
 class CGQVMessageDispatcher {
 public:
     explicit CGQVMessageDispatcher(CGQVSubscriptionManager& subscriptions) : subscriptions_(subscriptions) {}
@@ -18,10 +17,24 @@ public:
     // and stays out of the log database.
     int dispatch_message(CGQVMessageInt& message, bool bDoNotStore);
 
+    // Messages that came one directly after the other and go to the same clients leave together. Whoever
+    // dispatched any with `packet` calls this before their bytes go, and before a client does.
+    void flush();
+
 private:
-    void distribute(const CGQVMessageInt& message);
+    // The packets from `begin` to `end`, of which nothing has been sent yet.
+    struct Run {
+        const char* begin = nullptr;  // null: there is none
+        const char* end = nullptr;
+        CGQVMessageInt::Address address{};  // of the last message
+        std::vector<CONN_HANDLE*> recipients;
+    };
+
+    void find_recipients(const CGQVMessageInt& message);
+    void add_to_run(const CGQVMessageInt& message);
 
     CGQVSubscriptionManager& subscriptions_;
     uint64_t last_id_ = 0;
     std::vector<CONN_HANDLE*> recipients_;  // of the present message
+    Run run_;
 };

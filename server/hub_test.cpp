@@ -303,6 +303,16 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
     subscriber.send(message(202, {number(14, 500)}));
     subscriber.confirm();
     const string event = message(500, {big_endian(4, 10) + 's' + big_endian(2, 4) + "text"});
+    // What is no message in a sound frame costs that message only.
+    for (int i = 0; i < 50; i++) sender.send("x");
+    for (const string& attack :
+         {string("x"), event.substr(0, event.size() - 1), event + "more",
+          message(500, {big_endian(4, 15) + 'B' + big_endian(4, 0x80000000)}), message(500, {number(10, 1)})})
+        sender.send(attack);
+    sender.send(event);
+    EXPECT_EQ(subscriber.read(), event);
+    EXPECT_FALSE(sender.confirm().empty());
+
     const string attacks[] = {
         "GET / HTTP/1.1\r\n\r\n",
         extension + big_endian(4, 0xFFFFFFFF),
@@ -318,16 +328,11 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
         sender.send(event);
         EXPECT_EQ(subscriber.read(), event);
     }
-
-    // What is no message in a sound frame costs that message only.
-    for (const string& attack :
-         {string("x"), event.substr(0, event.size() - 1), event + "more",
-          message(500, {big_endian(4, 15) + 'B' + big_endian(4, 0x80000000)}), message(500, {number(10, 1)})})
-        sender.send(attack);
-    sender.send(event);
-    EXPECT_EQ(subscriber.read(), event);
-    EXPECT_FALSE(sender.confirm().empty());
-    EXPECT_TRUE(hub_says(" 12002 "));
+    EXPECT_TRUE(hub_says("is dropped: it sends a message of more than 16 MB"));
+    const string text = log();
+    int unreadable = 0;
+    for (size_t at = 0; (at = text.find(" 12002 ", at)) != string::npos; at++) unreadable++;
+    EXPECT_EQ(unreadable, 10) << "in a minute, however many there are";
 }
 
 TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
@@ -377,19 +382,24 @@ TEST_F(HubTest, ItsLogFollowsTheHubThatItIsConnectedTo) {
     }
 }
 
-TEST_F(HubTest, DropsASubscriberThatStopsReadingAndNobodyElse) {
+TEST_F(HubTest, ASubscriberThatStopsReadingHoldsUpNobodyAndMissesNothing) {
     Client stuck(port), healthy(port), sender(port);
     stuck.send(message(201));
     stuck.confirm();
     healthy.send(message(202, {number(14, 500)}));
-    healthy.confirm();
+    const string healthy_joined = healthy.confirm();
     const string block = big_endian(4, 15) + 'B' + big_endian(4, 16000) + string(16000, 'x');
-    for (uint32_t i = 0; i < 5000; i++) {
+    constexpr uint32_t count = 5000;
+    for (uint32_t i = 0; i < count; i++) {
         ASSERT_TRUE(sender.send(message(501, {block})));
         ASSERT_TRUE(sender.send(message(500, {number(8, i)})));
         ASSERT_EQ(healthy.read(), message(500, {number(8, i)}));
     }
-    EXPECT_TRUE(hub_says("is dropped: it takes its messages too slowly"));
+    stuck.read_until(healthy_joined);
+    for (uint32_t i = 0; i < count; i++) {
+        ASSERT_EQ(stuck.read(), message(501, {block}));
+        ASSERT_EQ(stuck.read(), message(500, {number(8, i)}));
+    }
 }
 
 TEST_F(HubTest, EndsInOrderUnderLoad) {

@@ -1,5 +1,7 @@
 #include "server/listener.h"
 
+#include <cerrno>
+
 #include "foundation/threads/process_end.h"
 #include "server/events.h"
 
@@ -7,7 +9,10 @@ namespace {
 
 // Of the time to end, what clients leave to others: until then they still get what waits for them.
 constexpr auto time_of_others = std::chrono::seconds(1);
-constexpr int most_unsent = 64 << 20;  // bytes that may wait for one client
+constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it
+
+// What no client can take from the others, however many there are.
+constexpr CONNLIB_LIMITS most_memory = {.message = 16 << 20, .unfinished = 256 << 20, .output = 512 << 20};
 
 }  // namespace
 
@@ -34,6 +39,8 @@ int CGQVNetListener::create(SharedHost host, SharedApplication application, int 
 int CGQVNetListener::start() {
     if (get_service_status() != G_SERVICE_STOPPED) return -1;
     loop_->call([this] {
+        CONNLIB_LIMITS limits = most_memory;
+        ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
         signs_of_life_.emplace(*loop_, _ThreadRegistrationParams_T{"net listener thread", 1, 0});
         ports_.follow(*host_, *application_, backlog_, true);
     });
@@ -95,19 +102,17 @@ int CGQVNetListener::eventsHandler(CONN_EVENT* event) {
     switch (event->event) {
         case CONN_EVENT_ACCEPTED:
             return accept(event->handle);
-        case CONN_EVENT_REQUEST:
-            take_requests(event);
-            return 0;
-        case CONN_EVENT_HIGH_WATER:
-            drop_later(event->handle, "takes its messages too slowly");
+        case CONN_EVENT_MESSAGES:
+            if (const auto found = clients_.find(event->handle); found != clients_.end())
+                found->second->handle_messages(*static_cast<ConnMessages*>(const_cast<void*>(event->data)));
             return 0;
         case CONN_EVENT_SEND_TIMEOUT:
-            drop_later(event->handle, "has stopped taking its messages");
+            if (event->size < patience) return 0;  // slow, but it reads
+            tell_dropped(event->handle, "has stopped taking its messages");
+            unregisterClientConnection(event->handle, 0);
             return 0;
         case CONN_EVENT_EXCEPTION:
-            _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n",
-                       handle_number(event->handle));
-            unregisterClientConnection(event->handle, 0);
+            lose(event);
             return 0;
         case CONN_EVENT_CLOSED:
             closing_.erase(event->handle);
@@ -124,45 +129,31 @@ int CGQVNetListener::accept(CONN_HANDLE* connection) {
         return 1004;
     }
     _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", handle_number(connection));
-    int mark = most_unsent;
-    ConnControl(connection, PORT_SET_HIGH_WATER, &mark, sizeof mark);
+    ConnControl(connection, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
     clients_[connection] = std::make_unique<CGQVClientProxy>(connection, dispatcher_);
     return 0;
 }
 
-void CGQVNetListener::take_requests(CONN_EVENT* event) {
-    auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
-    const auto found = clients_.find(event->handle);
-    while (request* request = conn_get_request_from_queue(queue)) {
-        if (found != clients_.end() &&
-            found->second->handle_data(request->req_data, static_cast<unsigned long>(request->req_length)) !=
-                0)
-            _traceLow("QV_NET_LISTENER: Message from client %d was processed with error.\n",
-                      handle_number(event->handle));
-        conn_free_request(request);
-    }
+void CGQVNetListener::lose(CONN_EVENT* event) {
+    const auto& reason = *static_cast<const PORT_ERROR_INFO*>(event->data);
+    if (reason.perr == CONN_ERROR_TOO_SLOW) tell_dropped(event->handle, "takes its messages too slowly");
+    if (reason.perr == CONN_ERROR_MEMORY)
+        tell_dropped(event->handle,
+                     reason.err == EMSGSIZE
+                         ? "sends a message of more than 16 MB"
+                         : "has long left a message unfinished, and there is no room for more");
+    _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n", handle_number(event->handle));
+    unregisterClientConnection(event->handle, 0);
 }
 
-// Its connection may be in the middle of a write that goes to others too.
-void CGQVNetListener::drop_later(CONN_HANDLE* connection, const char* fault) {
-    const auto found = clients_.find(connection);
-    if (found == clients_.end() || found->second->fault) return;
-    found->second->fault = fault;
-    loop_->post([this, connection] { drop(connection); });
-}
-
-void CGQVNetListener::drop(CONN_HANDLE* connection) {
-    const auto found = clients_.find(connection);
-    if (found == clients_.end() || !found->second->fault) return;  // gone, or already another one's number
+void CGQVNetListener::tell_dropped(CONN_HANDLE* connection, const char* fault) {
     int unsent = 0;
     ConnControl(connection, PORT_GET_OUTPUT_SIZE, &unsent, sizeof unsent);
     CONN_ADDRESS remote{};
     ConnGetAddress(connection, nullptr, &remote);
     char address[128];
     events().message(12004, handle_number(connection),
-                     ConnAddressToStringDebug(&remote, address, sizeof address), found->second->fault,
-                     unsent);
-    unregisterClientConnection(connection, 0);
+                     ConnAddressToStringDebug(&remote, address, sizeof address), fault, unsent);
 }
 
 void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int closeFlags) {

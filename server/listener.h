@@ -42,9 +42,8 @@ private:
 
     int eventsHandler(CONN_EVENT* event);
     int accept(CONN_HANDLE* connection);
-    void take_requests(CONN_EVENT* event);
-    void drop_later(CONN_HANDLE* connection, const char* fault);
-    void drop(CONN_HANDLE* connection);
+    void lose(CONN_EVENT* event);
+    void tell_dropped(CONN_HANDLE* connection, const char* fault);
     void unregisterClientConnection(CONN_HANDLE* connection, int closeFlags);
     void disconnect_clients();
 

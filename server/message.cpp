@@ -2,89 +2,56 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr int CGQVMessageInt::*number_at(gc_id_t id) {
-    switch (id) {
-        case QVATTR_TYPE:
-            return &CGQVMessageInt::type;
-        case QVATTR_PRIORITY:
-            return &CGQVMessageInt::priority;
-        case QVATTR_ORIGIN:
-            return &CGQVMessageInt::origin;
-        case QVATTR_KEY_FLAGS:
-            return &CGQVMessageInt::key_flags;
-        case QVATTR_KEY_INT:
-            return &CGQVMessageInt::int_key;
-        case QVATTR_SUBSCRIBED_TYPE:
-            return &CGQVMessageInt::subscribed_type;
-        default:
-            return nullptr;
-    }
-}
-
-bool is_binary(const gc_attr_t& attribute) {
-    return attribute.type == attr_bstring || attribute.type == attr_binary;
-}
-
-}  // namespace
-
-// Of attributes with the same id the last one counts.
-bool CGQVMessageInt::take(const gc_attr_t& attribute) {
-    const int absent = attribute.id == QVATTR_KEY_FLAGS ? 0 : -1;
-    const int number = attribute.type == attr_int ? static_cast<int>(attribute.value.lval) : absent;
-    const std::string_view text(attribute.size ? attribute.value.data : "", attribute.size);
-    if (int CGQVMessageInt::*field = number_at(attribute.id)) {
-        this->*field = number;
-        return true;
-    }
-    switch (attribute.id) {
-        case QVATTR_GUID:
-            guid.Data1 = static_cast<uint32_t>(number);
-            break;
-        case QVATTR_GUID + 1:
-            guid.Data2 = static_cast<uint16_t>(number);
-            break;
-        case QVATTR_GUID + 2:
-            guid.Data3 = static_cast<uint16_t>(number);
-            break;
-        case QVATTR_GUID_END:
-            if (text.size() == sizeof guid.Data4) std::copy(text.begin(), text.end(), guid.Data4);
-            break;
-        case QVATTR_KEY_ULONG:
-            ulong_key = static_cast<uint32_t>(number);
-            break;
-        case QVATTR_KEY_TEXT:
-            text_key = text;
-            return attribute.type == attr_string;
-        case QVATTR_DATA:
-            data = is_binary(attribute) ? text : std::string_view();
-            break;
-        case QVATTR_KEY_LIST:
-        case QVATTR_DATA_LIST:
-            return is_binary(attribute);
-        default:
-            break;
-    }
-    return true;
-}
-
+// Of attributes with the same id the last one counts, so that they are judged once all are seen.
 CGQVMessageInt::Content CGQVMessageInt::read() {
+    constexpr uint32_t others = QVATTR_DATA_LIST + 1;  // the place of all ids that mean nothing here
+    gc_attr_t last[others + 1];
+    uint32_t seen = 0;  // a bit for each place
     ByteReader in(packed.data(), packed.size());
     in.take(message_head_size);  // the count of attributes wraps at 256, and the type stands in one of them
-    uint32_t unusable = 0;       // a bit for each id whose last attribute has the wrong type
-    long announced_data = 0;
     while (in.left() > 0) {
-        gc_attr_t attribute;
-        if (read_attribute(in, attribute).format) return Content::Malformed;
-        if (attribute.id == QVATTR_DATA_LENGTH)
-            announced_data = attribute.type == attr_int ? static_cast<long>(attribute.value.lval) : 0;
-        if (attribute.id <= QVATTR_DATA_LIST) {
-            const uint32_t bit = 1u << attribute.id;
-            unusable = take(attribute) ? unusable & ~bit : unusable | bit;
+        ByteReader integer = in, any = in;  // copies, so that `in` stays in registers
+        const uint32_t place = std::min(integer.u32(), others);
+        if (integer.u8() == 'i') {  // like most of them
+            last[place].type = attr_int;
+            last[place].value.lval = integer.u32();
+            in = integer;
+        } else {
+            if (read_attribute(any, last[place]).format) return Content::Malformed;
+            in = any;
         }
+        seen |= 1u << place;
     }
     if (in.failed()) return Content::Malformed;
-    if (announced_data != static_cast<long>(data.size())) data = {};
-    return unusable ? Content::Unusable : Content::Fine;
+
+    const auto has = [&](int id) { return seen >> id & 1; };
+    const auto number = [&](int id, int absent) {
+        return has(id) && last[id].type == attr_int ? static_cast<int>(last[id].value.lval) : absent;
+    };
+    const auto is_binary = [&](int id) {
+        return last[id].type == attr_bstring || last[id].type == attr_binary;
+    };
+    const auto bytes = [&](int id) { return std::string_view(last[id].value.data, last[id].size); };
+    for (const int list : {QVATTR_KEY_LIST, QVATTR_DATA_LIST})
+        if (has(list) && !is_binary(list)) return Content::Unusable;
+    if (has(QVATTR_KEY_TEXT)) {
+        if (last[QVATTR_KEY_TEXT].type != attr_string) return Content::Unusable;
+        text_key = bytes(QVATTR_KEY_TEXT);
+    }
+    type = number(QVATTR_TYPE, -1);
+    priority = number(QVATTR_PRIORITY, -1);
+    origin = number(QVATTR_ORIGIN, -1);
+    key_flags = number(QVATTR_KEY_FLAGS, 0);
+    int_key = number(QVATTR_KEY_INT, -1);
+    ulong_key = static_cast<uint32_t>(number(QVATTR_KEY_ULONG, -1));
+    subscribed_type = number(QVATTR_SUBSCRIBED_TYPE, -1);
+    guid.Data1 = static_cast<uint32_t>(number(QVATTR_GUID, 0));
+    guid.Data2 = static_cast<uint16_t>(number(QVATTR_GUID + 1, 0));
+    guid.Data3 = static_cast<uint16_t>(number(QVATTR_GUID + 2, 0));
+    if (has(QVATTR_GUID_END) && is_binary(QVATTR_GUID_END) && last[QVATTR_GUID_END].size == sizeof guid.Data4)
+        std::copy_n(last[QVATTR_GUID_END].value.data, sizeof guid.Data4, guid.Data4);
+    if (has(QVATTR_DATA) && is_binary(QVATTR_DATA) &&
+        number(QVATTR_DATA_LENGTH, 0) == static_cast<long>(last[QVATTR_DATA].size))
+        data = bytes(QVATTR_DATA);
+    return Content::Fine;
 }

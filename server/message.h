@@ -14,6 +14,7 @@ struct CGQVMessageInt {
     uint64_t id = 0;                    // counts the messages of this run, from 1
     CGQVClientProxy* sender = nullptr;  // nothing for the server's own events
     std::string_view packed;
+    const char* packet = nullptr;  // as ConnMessage tells
 
     // A number that the message doesn't tell, or not as an integer, is -1. But then it has no keys.
     _G_UUID guid{};
@@ -30,6 +31,11 @@ struct CGQVMessageInt {
     enum class Content { Fine, Malformed, Unusable };  // unusable: an attribute has the wrong type
     Content read();                                    // takes it from `packed`
 
-private:
-    bool take(const gc_attr_t& attribute);
+    // What decides about its recipients, unless it is meant for the server itself.
+    struct Address {
+        int type, key_flags, int_key;
+        uint32_t ulong_key;
+        bool operator==(const Address&) const = default;
+    };
+    Address address() const { return {type, key_flags, int_key, ulong_key}; }
 };
