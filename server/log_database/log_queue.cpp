@@ -79,10 +79,26 @@ void LogQueue::put_back(Chunk chunk) {
 
 // ---- batches --------------------------------------------------------------------------------------------
 
-LogBatch* LogQueue::next() {
+std::vector<LogBatch*> LogQueue::next(size_t bytes) {
+    release();
+    std::vector<LogBatch*> batches;
+    size_t sum = 0;
+    const auto add = [&](LogBatch& batch) {
+        sum += batch.file ? batch.file->size : batch.records.size();
+        if (!batches.empty() && sum > bytes) return false;
+        batch.is_sending = true;
+        batches.push_back(&batch);
+        return sum < bytes;
+    };
     for (LogBatch& batch : taken_)
-        if (!batch.is_aside) return &batch;
-    return take();
+        if (!batch.is_aside && !add(batch)) return batches;
+    while (LogBatch* batch = take())
+        if (!add(*batch)) break;
+    return batches;
+}
+
+void LogQueue::release() {
+    for (LogBatch& batch : taken_) batch.is_sending = false;
 }
 
 LogBatch* LogQueue::take() {
@@ -106,7 +122,7 @@ std::string LogQueue::records_of(const LogBatch& batch) const {
 }
 
 void LogQueue::set_first_id(LogBatch& batch, uint64_t id) {
-    batch.first_id = id;
+    if (std::exchange(batch.first_id, id) == id) return;
     if (batch.file) files_.set_label(*batch.file, id);
 }
 

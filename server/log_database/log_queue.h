@@ -21,7 +21,7 @@ struct LogBatch {
     uint64_t first_id = 0;  // under which its first record may be stored, and all others with it; 0: none is
 
     int losses = 0;           // connections that ended over it
-    bool is_sending = false;  // stays whatever the limits say
+    bool is_sending = false;  // the limits don't touch it
     bool is_aside = false;    // refused alone: others go first
     bool is_plain = false;    // goes without the bytes that a database may not know
 };
@@ -35,9 +35,13 @@ public:
 
     // All else belongs to the writer's thread.
 
-    LogBatch* next();  // the oldest batch that isn't aside; null when none waits: then the writer may sleep
+    // The oldest batch that isn't aside, and those behind it as long as all have no more than so many bytes.
+    // None when none waits: then the writer may sleep. The limits don't touch them until the next call or
+    // release().
+    std::vector<LogBatch*> next(size_t bytes = 0);
+    void release();
     std::string records_of(const LogBatch& batch) const;
-    void set_first_id(LogBatch& batch, uint64_t id);  // before it may come true
+    void set_first_id(LogBatch& batch, uint64_t id);
     void remove(const LogBatch& batch);
     bool split(const LogBatch& batch);  // two halves take its place; false for a single record
 

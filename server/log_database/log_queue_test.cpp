@@ -29,10 +29,11 @@ protected:
     // Takes all, as a writer does.
     static Texts drain(LogQueue& queue) {
         Texts found;
-        while (const LogBatch* batch = queue.next()) {
-            for (string& text : texts(queue.records_of(*batch))) found.push_back(std::move(text));
-            queue.remove(*batch);
-        }
+        for (auto batches = queue.next(1'000'000); !batches.empty(); batches = queue.next(1'000'000))
+            for (const LogBatch* batch : batches) {
+                for (string& text : texts(queue.records_of(*batch))) found.push_back(std::move(text));
+                queue.remove(*batch);
+            }
         return found;
     }
     static void add(LogQueue& queue, int from, int to) {
@@ -53,13 +54,13 @@ TEST_F(WaitingRecords, OutliveTheProcessInTheirOrder) {
     {
         LogQueue queue(name);
         add(queue, 1, 2500);
-        LogBatch* first = queue.next();
+        LogBatch* first = queue.next()[0];
         queue.set_first_id(*first, 77);  // its commit was sent and not answered
         queue.save();
     }
     LogQueue queue(name);
     add(queue, 2501, 2502);
-    EXPECT_EQ(queue.next()->first_id, 77U);
+    EXPECT_EQ(queue.next()[0]->first_id, 77U);
     EXPECT_EQ(drain(queue), numbers(1, 2502));
     EXPECT_LE(files(), 1U);  // the lock
 }
@@ -67,7 +68,7 @@ TEST_F(WaitingRecords, OutliveTheProcessInTheirOrder) {
 TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
     LogQueue queue(name);
     const string large(3'000'000, 'x');  // more than a file usually holds, when there are two
-    EXPECT_EQ(queue.next(), nullptr);
+    EXPECT_THAT(queue.next(), IsEmpty());
     EXPECT_TRUE(queue.add("first")) << "the writer sleeps";
     EXPECT_FALSE(queue.add(large));
     EXPECT_TRUE(queue.add(large));
@@ -96,11 +97,11 @@ TEST_F(WaitingRecords, AreSplitUntilOneStandsAlone) {
         LogQueue queue(name);
         add(queue, 1, 5);
         if (in_files) queue.save();
-        while (queue.split(*queue.next())) continue;
-        LogBatch* first = queue.next();
+        while (queue.split(*queue.next()[0])) continue;
+        LogBatch* first = queue.next()[0];
         EXPECT_THAT(texts(queue.records_of(*first)), ElementsAre("1"));
         first->is_aside = true;
-        EXPECT_THAT(texts(queue.records_of(*queue.next())), ElementsAre("2"));
+        EXPECT_THAT(texts(queue.records_of(*queue.next()[0])), ElementsAre("2"));
         queue.bring_back();
         EXPECT_EQ(drain(queue), numbers(1, 5));
     }

@@ -11,6 +11,8 @@ namespace {
 constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds
 constexpr int most_losses = 3;
 constexpr int largest_id_range = 10'000;
+constexpr size_t largest_transaction = 1'000'000;       // bytes of records
+constexpr auto alarm_period = std::chrono::minutes(1);  // single refused records may come all the time
 constexpr size_t bound_bytes = 32'000;  // the database works on these while we prepare the next
 
 // What the server tells of its own storage, in its log and to its subscribers.
@@ -44,8 +46,8 @@ void LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& s
     while (state_ != State::lost && !connection.must_end()) {
         if (state_ == State::asks_for_schema)
             find_schema();
-        else if (LogBatch* batch = queue_.next())
-            store(*batch);
+        else if (const auto batches = queue_.next(is_careful_ ? 0 : largest_transaction); !batches.empty())
+            batches.size() == 1 ? store(*batches[0]) : store_together(batches);
         else if (queue_.is_any_taken())
             queue_.bring_back();
         else {
@@ -53,6 +55,7 @@ void LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& s
             wait();  // perhaps the connection has ended
         }
     }
+    queue_.release();
     messages_.reset();
     attributes_.reset();
 }
@@ -151,51 +154,75 @@ bool LogWriter::give_ids(uint64_t id) {
 
 // ---- a batch --------------------------------------------------------------------------------------------
 
+// While all goes well, one commit serves several batches. After trouble they go one by one.
+void LogWriter::store_together(const std::vector<LogBatch*>& batches) {
+    const Answer answer = send(batches);
+    if (answer.outcome == Answer::done)
+        for (const LogBatch* batch : batches) finish(*batch);
+    else if (answer.outcome == Answer::refused)
+        begin_episode();
+    else
+        state_ = State::lost;
+    is_careful_ = answer.outcome != Answer::done;
+}
+
 void LogWriter::store(LogBatch& batch) {
-    batch.is_sending = true;
     if (batch.losses >= most_losses) return judge(batch, "the connection ends each time");
-    const Answer answer = send(batch);
+    const bool may_be_stored = batch.first_id != 0;
+    Answer answer = send({&batch});
+    if (answer.outcome == Answer::refused && may_be_stored) {
+        // Not asked before, since a commit that was under way may have come true only now.
+        connection_->execute(first_row_query_);
+        const Answer found = wait();
+        if (found.outcome != Answer::done)
+            answer.outcome = Answer::lost;  // so that it is asked again
+        else if (!connection_->value("ID").empty())
+            answer.outcome = Answer::done;
+    }
     if (answer.outcome == Answer::done) return finish(batch);
-    if (answer.outcome == Answer::refused) return refuse(batch, answer);
-    batch.is_sending = false;
+    if (answer.outcome == Answer::refused) {
+        queue_.set_first_id(batch, 0);
+        return refuse(batch, answer);
+    }
     state_ = State::lost;
     // One whose commit may have come true must stay whole.
     if (!batch.first_id && ++batch.losses >= most_losses) queue_.split(batch);
 }
 
-LogWriter::Answer LogWriter::send(LogBatch& batch) {
-    const std::string records = queue_.records_of(batch);
+// In one transaction.
+LogWriter::Answer LogWriter::send(const std::vector<LogBatch*>& batches) {
     const Answer lost{Answer::lost};
-    if (schema_ == LogSchema::v80 && !reserve_ids(count_records(records))) return lost;
-    const bool may_be_stored = batch.first_id != 0;
-    uint64_t first_id = batch.first_id;
-    if (!send_rows(records, batch.is_plain, first_id)) return lost;
-    if (rows_ == 0) return {};
+    std::vector<std::string> records;
+    size_t count = 0;
+    for (const LogBatch* batch : batches) {
+        records.push_back(queue_.records_of(*batch));
+        count += count_records(records.back());
+    }
+    if (schema_ == LogSchema::v80 && !reserve_ids(count)) return lost;
 
+    std::vector<uint64_t> first_ids;
+    rows_ = 0;
+    for (size_t i = 0; i < batches.size(); i++) {
+        first_ids.push_back(batches[i]->first_id);
+        if (!send_rows(records[i], batches[i]->is_plain, first_ids[i])) return lost;
+    }
+    if (rows_ == 0) return {};
+    send_bound_rows();
     Answer answer = wait();
     if (answer.outcome == Answer::done) {
-        if (first_id) queue_.set_first_id(batch, first_id);
+        for (size_t i = 0; i < batches.size(); i++) queue_.set_first_id(*batches[i], first_ids[i]);
         connection_->commit();
         answer = wait();
     }
     if (answer.outcome != Answer::refused) return answer;
     connection_->rollback();
-    if (wait().outcome == Answer::lost) return lost;
-    if (may_be_stored) {
-        // Not asked before, since a commit that was under way may have come true only now.
-        connection_->execute(first_row_query_);
-        const Answer found = wait();
-        if (found.outcome != Answer::done) return lost;
-        if (!connection_->value("ID").empty()) return {};
-    }
-    if (batch.first_id) queue_.set_first_id(batch, 0);
-    return answer;
+    return wait().outcome == Answer::lost ? lost : answer;
 }
 
-// Sends the rows of a new transaction, the first one under `first_id` or else a new one. False when it would
-// take too long to get ids.
+// Sends a batch's rows, the first one under `first_id` or else a new one. False when it would take too long
+// to get ids.
 bool LogWriter::send_rows(std::string_view records, bool is_plain, uint64_t& first_id) {
-    rows_ = 0;
+    bool is_first = true;
     for (LogQueue::Record record; LogQueue::next_record(records, record);) {
         if (!row_.read(record.packed)) {
             events().message_data(11001, static_cast<int>(record.packed.size()), record.packed.data(),
@@ -206,15 +233,14 @@ bool LogWriter::send_rows(std::string_view records, bool is_plain, uint64_t& fir
         has_foreign_bytes_ = !row_.is_utf8();
         if (is_plain || (refuses_foreign_bytes_ && has_foreign_bytes_)) row_.replace_foreign_bytes();
         row_.written = time(nullptr);
-        if (!give_ids(rows_ == 0 ? first_id : 0)) return false;
-        if (rows_++ == 0) {
+        if (!give_ids(is_first ? first_id : 0)) return false;
+        if (std::exchange(is_first, false)) {
             first_id = row_.id;
             if (first_id) first_row_query_ = statements_->stored(row_);
-            connection_->begin();
         }
+        if (rows_++ == 0) connection_->begin();
         send_row();
     }
-    send_bound_rows();
     return true;
 }
 
@@ -255,17 +281,28 @@ void LogWriter::finish(const LogBatch& batch) {
 
 void LogWriter::remove(const LogBatch& batch) {
     queue_.remove(batch);
-    if (queue_.is_any_taken() || !std::exchange(is_failing_, false)) return;
-    is_waiting_told_ = false;
-    tell(11053, "Insertion of log message succeed, recovered from previous failure.");
+    if (queue_.is_any_taken()) return;
+    is_careful_ = false;
+    if (std::exchange(is_alarm_given_, false))
+        tell(11053, "Insertion of log message succeed, recovered from previous failure.");
+}
+
+void LogWriter::begin_episode() {
+    if (std::exchange(is_careful_, true) || Clock::now() < next_alarm_) return;
+    give_alarm();
+}
+
+void LogWriter::give_alarm() {
+    if (std::exchange(is_alarm_given_, true)) return;
+    next_alarm_ = Clock::now() + alarm_period;
+    tell(11052, "Insertion of log message into the log database failed.");
 }
 
 void LogWriter::refuse(LogBatch& batch, const Answer& answer) {
-    if (!std::exchange(is_failing_, true))
-        tell(11052, "Insertion of log message into the log database failed.");
+    begin_episode();
     if (queue_.split(batch)) return;
-    if (std::exchange(batch.is_plain, true)) return judge(batch, answer.reason);
-    batch.is_sending = false;  // once more, without bytes that the database may not know
+    if (std::exchange(batch.is_plain, true)) judge(batch, answer.reason);
+    // Else once more, without bytes that the database may not know.
 }
 
 // A record stands alone and doesn't get in.
@@ -279,11 +316,12 @@ void LogWriter::judge(LogBatch& batch, const std::string& reason) {
         events().message(11006, row_.message.ID, row_.message.appname, reason.c_str(), row_.message.text);
         return remove(batch);
     }
-    batch.is_sending = batch.is_plain = false;
+    batch.is_plain = false;
     batch.losses = 0;
     batch.is_aside = true;  // in case that the other one was at fault, too
     if (state_ == State::lost) return;
-    if (!std::exchange(is_waiting_told_, true)) events().message(11005, reason.c_str());
+    give_alarm();
+    if (std::exchange(last_reason_, reason) != reason) events().message(11005, reason.c_str());
     connection_->pause(retry_time);
     state_ = State::asks_for_schema;
 }

@@ -28,6 +28,7 @@ public:
 
 private:
     using Answer = DatabaseConnection::Answer;
+    using Clock = std::chrono::steady_clock;
     enum class State { asks_for_schema, writes, lost };
 
     // Rows for a prepared statement.
@@ -44,14 +45,17 @@ private:
     bool reserve_ids(size_t count);
     bool give_ids(uint64_t id);
 
+    void store_together(const std::vector<LogBatch*>& batches);
     void store(LogBatch& batch);
-    Answer send(LogBatch& batch);
+    Answer send(const std::vector<LogBatch*>& batches);
     bool send_rows(std::string_view records, bool is_plain, uint64_t& first_id);
     void send_row();
     void send_bound_rows();
 
     void finish(const LogBatch& batch);
     void remove(const LogBatch& batch);
+    void begin_episode();
+    void give_alarm();
     void refuse(LogBatch& batch, const Answer& answer);
     void judge(LogBatch& batch, const std::string& reason);
     bool would_take_another();
@@ -71,13 +75,15 @@ private:
     int id_range_ = 0;
     bool refuses_foreign_bytes_ = false;  // texts that aren't UTF-8 lose theirs from the start
 
-    // Of the present batch.
+    // Of the present transaction.
     LogRow row_;
     size_t rows_ = 0;
-    std::string first_row_query_;
+    std::string first_row_query_;     // of the last batch in it
     bool has_foreign_bytes_ = false;  // its last row
 
     LogRow good_row_;          // that was stored last
-    bool is_failing_ = false;  // from the first refusal until all that was refused is stored or dropped
-    bool is_waiting_told_ = false;
+    bool is_careful_ = false;  // from the first refusal until all that was refused is stored or dropped
+    bool is_alarm_given_ = false;
+    Clock::time_point next_alarm_;
+    std::string last_reason_;  // told already
 };

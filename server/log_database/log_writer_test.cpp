@@ -202,10 +202,11 @@ TEST_P(Writing, PassesOverARecordThatEndsEachConnection) {
         if (text == "poison") tables.requests_left = 0;
         return false;
     };
-    for (int i = 0; i < 100 && queue->next(); i++) {
+    LogWriter writer(*queue, filter, 1);
+    for (int i = 0; i < 100 && !queue->next().empty(); i++) {
         tables.requests_left = 1 << 30;
         tables.reconnect();
-        LogWriter(*queue, filter, 1).serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+        writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
     }
     std::erase(added, "poison");
     EXPECT_EQ(tables.texts(), added);
