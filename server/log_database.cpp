@@ -34,6 +34,12 @@ std::string text_of(const TKVList* list) {
     return copy;
 }
 
+// What the hub tells of its own storage, in its log and to its subscribers.
+void tell(int event, const char* text) {
+    events().message(event);
+    events().QueueLogMessage(event, text);
+}
+
 // The port on which a server expects us.
 int port_for(const CfgConnInfo* connection, const CfgApplication* server) {
     CfgPortInfo* port = ConfGetServerPortInfo(connection ? connection->id : nullptr, server);
@@ -48,7 +54,7 @@ class LogDatabase::Thread : Waiting {
 public:
     explicit Thread(const LogDatabaseSettings& settings)
         : queue_("$dbqueue.qsp-" + std::to_string(settings.application->DBID)),
-          writer_(queue_, filter_, settings.application->DBID) {
+          writer_(queue_, filter_, settings.application->DBID, tell) {
         take(settings);
         std::promise<Loop*> started;
         thread_ = std::thread([this, &started] {
@@ -81,7 +87,6 @@ private:
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
     void tell_failure(const char* name, const char* host, int port, const std::string& reason);
-    void tell_loss();
 
     void poll(int milliseconds) override;
     bool must_end() override { return is_ending_ || has_changed_; }
@@ -227,7 +232,7 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         return;
     }
     events().message(4504, "Tarnwick", name, host, port);
-    tell_loss();
+    tell(11051, "Connection with DB Cluster lost.");
 }
 
 // The reason is told once, however often we try again.
@@ -235,12 +240,7 @@ void LogDatabase::Thread::tell_failure(const char* name, const char* host, int p
                                        const std::string& reason) {
     if (std::exchange(last_failure_, reason) != reason)
         events().message(4502, "Tarnwick", name, host, port, reason.c_str());
-    tell_loss();
-}
-
-void LogDatabase::Thread::tell_loss() {
-    events().message(11051);
-    events().QueueLogMessage(11051, "Connection with DB Cluster lost.");
+    tell(11051, "Connection with DB Cluster lost.");
 }
 
 // ---- the way in -----------------------------------------------------------------------------------------

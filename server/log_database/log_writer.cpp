@@ -15,12 +15,6 @@ constexpr size_t largest_transaction = 1'000'000;       // bytes of records
 constexpr auto alarm_period = std::chrono::minutes(1);  // single refused records may come all the time
 constexpr size_t bound_bytes = 32'000;  // the database works on these while we prepare the next
 
-// What the server tells of its own storage, in its log and to its subscribers.
-void tell(int event, const char* text) {
-    events().message(event);
-    events().QueueLogMessage(event, text);
-}
-
 size_t count_records(std::string_view records) {
     size_t count = 0;
     for (LogQueue::Record record; LogQueue::next_record(records, record);) count++;
@@ -29,8 +23,8 @@ size_t count_records(std::string_view records) {
 
 }  // namespace
 
-LogWriter::LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid)
-    : queue_(queue), filter_(filter), clock_ids_(own_dbid, time(nullptr)) {
+LogWriter::LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid, Alarm alarm)
+    : queue_(queue), filter_(filter), alarm_(std::move(alarm)), clock_ids_(own_dbid, time(nullptr)) {
     good_row_.message = {};
     good_row_.message.ID = 5060;
     good_row_.message.priority = LOG_MSG_INFORMATION;
@@ -284,7 +278,7 @@ void LogWriter::remove(const LogBatch& batch) {
     if (queue_.is_any_taken()) return;
     is_careful_ = false;
     if (std::exchange(is_alarm_given_, false))
-        tell(11053, "Insertion of log message succeed, recovered from previous failure.");
+        alarm_(11053, "Insertion of log message succeed, recovered from previous failure.");
 }
 
 void LogWriter::begin_episode() {
@@ -295,7 +289,7 @@ void LogWriter::begin_episode() {
 void LogWriter::give_alarm() {
     if (std::exchange(is_alarm_given_, true)) return;
     next_alarm_ = Clock::now() + alarm_period;
-    tell(11052, "Insertion of log message into the log database failed.");
+    alarm_(11052, "Insertion of log message into the log database failed.");
 }
 
 void LogWriter::refuse(LogBatch& batch, const Answer& answer) {

@@ -21,7 +21,8 @@ struct LogWriterSettings {
 
 class LogWriter {
 public:
-    LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid);
+    using Alarm = std::function<void(int event, const char* text)>;  // for the log and for subscribers
+    LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid, Alarm alarm);
 
     // Writes until the connection is lost or must end.
     void serve(DatabaseConnection& connection, const LogWriterSettings& settings);
@@ -62,6 +63,7 @@ private:
 
     LogQueue& queue_;
     const CGQVFilterManager& filter_;
+    const Alarm alarm_;
     ClockIds clock_ids_;
 
     // Of the present connection.

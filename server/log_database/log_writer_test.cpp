@@ -71,6 +71,7 @@ private:
         next_id_ += 100;
     }
     bool prepare(const string&, std::span<const LogColumn> columns, DBindingData& rows) override {
+        rows.buf = rows.ptr = static_cast<char*>(malloc(rows.size = 1000));
         rows.version = database_protocol_version;
         value_ = std::to_string(columns.size());
         return take_request();
@@ -127,13 +128,17 @@ protected:
     void add_numbers(int count) {
         for (int i = 0; i < count; i++) add("record " + std::to_string(i));
     }
-    // Until nothing waits.
-    void write() {
-        LogWriter writer(*queue, filter, 1);
-        do {
-            tables.reconnect();
-            writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
-        } while (tables.was_lost());
+    LogWriter new_writer() {
+        return LogWriter(*queue, filter, 1, [this](int event, const char*) { alarms.push_back(event); });
+    }
+    void serve(LogWriter& writer) {
+        tables.reconnect();
+        writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+    }
+    void write() {  // until nothing waits
+        LogWriter writer = new_writer();
+        do serve(writer);
+        while (tables.was_lost());
     }
 
     const fs::path folder = fs::path(testing::TempDir()) / ("log_writer" + std::to_string(getpid()));
@@ -141,6 +146,7 @@ protected:
     CGQVFilterManager filter;
     Tables tables;
     std::vector<string> added;
+    std::vector<int> alarms;
 };
 
 INSTANTIATE_TEST_SUITE_P(AsTextsAndBound, Writing, testing::Bool());
@@ -165,6 +171,7 @@ TEST_P(Writing, KeepsEverythingWhileTheFaultIsNotInTheRecords) {
     };
     write();
     EXPECT_EQ(tables.texts(), added);
+    EXPECT_THAT(alarms, testing::ElementsAre(11052, 11053));
 }
 
 TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
@@ -177,8 +184,10 @@ TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
             if (requests % 2) queue->save();
             tables.requests_left = requests;
             tables.commits_when_lost = commits;
-            tables.reconnect();
-            LogWriter(*queue, filter, 1).serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+            {
+                LogWriter writer = new_writer();
+                serve(writer);
+            }
             queue->save();  // the next process goes on
             queue.emplace(folder / "queue");
             tables.requests_left = 1 << 30;
@@ -202,11 +211,10 @@ TEST_P(Writing, PassesOverARecordThatEndsEachConnection) {
         if (text == "poison") tables.requests_left = 0;
         return false;
     };
-    LogWriter writer(*queue, filter, 1);
+    LogWriter writer = new_writer();
     for (int i = 0; i < 100 && !queue->next().empty(); i++) {
         tables.requests_left = 1 << 30;
-        tables.reconnect();
-        writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+        serve(writer);
     }
     std::erase(added, "poison");
     EXPECT_EQ(tables.texts(), added);
