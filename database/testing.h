@@ -75,10 +75,7 @@ public:
         EXPECT_TRUE(becomes_true([&] { return read_message(message.bytes); })) << "nothing came";
         return message;
     }
-    bool has_nothing() {
-        std::string message;
-        return !read_message(message);
-    }
+    bool has_next(Received& message) { return read_message(message.bytes); }  // without waiting
     bool was_left() {
         return becomes_true([&] { return peer_->at_end(); });
     }
@@ -99,6 +96,28 @@ private:
 
     std::unique_ptr<Peer> peer_;
     std::string input_;
+};
+
+// Answers by itself, as long as the loop of its thread works.
+class AnsweringWorker {
+public:
+    using Answer = std::function<void(ScriptedWorker& worker, const Received& request)>;
+
+    AnsweringWorker(ScriptedWorker worker, Answer answer)
+        : worker_(std::move(worker)),
+          answer_(std::move(answer)),
+          timer_(Loop::current()->every(1, [this] {
+              Received request;
+              while (worker_.has_next(request)) {
+                  worker_.send(Reply(MSG_SETLIMIT));
+                  answer_(worker_, request);
+              }
+          })) {}
+
+private:
+    ScriptedWorker worker_;
+    const Answer answer_;
+    const Timer timer_;
 };
 
 // An event, as the callback saw it.
@@ -167,12 +186,14 @@ protected:
         return DOpenServerX(&how);
     }
 
+    bool was_started(int number) const {
+        return std::filesystem::exists(folder_ + '/' + std::to_string(number));
+    }
     // What the server told the worker with this number when it started it.
     std::vector<std::string> command_line(int number) {
-        const std::string file = folder_ + '/' + std::to_string(number);
-        EXPECT_TRUE(becomes_true([&] { return std::filesystem::exists(file); })) << "no worker was started";
+        EXPECT_TRUE(becomes_true([&] { return was_started(number); })) << "no worker was started";
         std::vector<std::string> words;
-        std::ifstream in(file);
+        std::ifstream in(folder_ + '/' + std::to_string(number));
         for (std::string word; std::getline(in, word);) words.push_back(word);
         return words;
     }

@@ -1,0 +1,92 @@
+#include "database/testing.h"
+#include "foundation/lists/xkvlist.h"
+#include "standins/tarnwick/tarnwick.h"
+
+namespace {
+
+// A Tarnwick on a thread of its own, with a worker that answers each request.
+class RemoteTest : public DatabaseTest {
+protected:
+    RemoteTest() : thread_("tarnwick") {
+        DStopTarnwickThread(1);
+        thread_.call([this] {
+            tarnwick_ = std::make_unique<StandInTarnwick>();
+            tarnwick_->server.options.set("tarnwick/postgre_name", program().c_str());
+            start_ = Loop::current()->every(1, [this] {
+                if (!was_started(0)) return;
+                start_.stop();
+                ScriptedWorker first = worker();
+                first.enter(0);
+                worker_ = std::make_unique<AnsweringWorker>(std::move(first), answer);
+            });
+        });
+        conn_cfg_add_inet_addr(connection_.get(), "127.0.0.1", tarnwick_->port());
+    }
+    ~RemoteTest() override {
+        thread_.call([this] {
+            start_.stop();
+            worker_.reset();
+            tarnwick_.reset();
+        });
+    }
+
+    static void answer(ScriptedWorker& worker, const Received& request) {
+        const bool is_open = request.id() == MSG_OPENDB;
+        if (request.text(SATR_SQLCMD) == "leave") return worker.leave();
+        worker.send(Reply(is_open ? MSG_DBOPENED : MSG_SQLEXECUTED, request.request()));
+    }
+
+    int open(int mode, int flags) {
+        DOPENSERVERPARAM how = parameters(mode, flags);
+        how.conn_param = connection_.get();
+        return DOpenServerX(&how);
+    }
+
+private:
+    Loop thread_;
+    std::unique_ptr<StandInTarnwick> tarnwick_;
+    Timer start_;
+    std::unique_ptr<AnsweringWorker> worker_;
+    const XKVListOwner connection_{XKVListCreate()};
+};
+
+}  // namespace
+
+TEST_F(RemoteTest, SynchronousCalls) {
+    const int handle = open(DB_SYNC_REMOTE, DB_CONFIGURE);
+    ASSERT_EQ(handle, 0);
+    EXPECT_EQ(DGetProtocolVersion(handle), database_protocol_version);
+    SyncQueryResult result;
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "insert"), 1);
+    EXPECT_EQ(result.msgID, MSG_SQLEXECUTED);
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "leave"), -96);
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "insert"), -96);
+}
+
+TEST_F(RemoteTest, RepliesComeAtOnceOrWhenTheyAreAskedFor) {
+    const int at_once = open(DB_ASYNC, DB_CONFIGURE | DB_DISPATCH_AT_ONCE);
+    ASSERT_EQ(at_once, 0);
+    EXPECT_EQ(next_event().id, MSG_REGISTERED);
+    EXPECT_EQ(next_event().id, MSG_CLIENTSTARTED);
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int request = DExecSQL(at_once, "insert");
+    EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, request, ""}));
+    DCloseServer(at_once);
+}
+
+TEST_F(RemoteTest, WaitsForOneRequest) {
+    const int handle = open(DB_REMOTE_THEN_ASYNC, DB_CONFIGURE);
+    ASSERT_EQ(handle, 0);
+    const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
+    EXPECT_EQ(DWaitRequest(handle, second, 60), 1);
+    EXPECT_EQ(events.back(), (Event{MSG_SQLEXECUTED, 1, second, ""}));
+    DExecSQL(handle, "3");
+    EXPECT_EQ(DWaitRequest(handle, first, 60), -94);  // was passed over
+    EXPECT_EQ(DWaitRequest(handle, 1000, 0), -95);
+    const int last = DExecSQL(handle, "leave");
+    EXPECT_EQ(DWaitRequest(handle, last, 60), -96);
+    EXPECT_TRUE(becomes_true([&] {
+        EXPECT_EQ(DDispatch(DGetSocket(handle)), 0);
+        return events.back().id == MSG_DISCONNECTED;
+    }));
+}

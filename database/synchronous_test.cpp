@@ -1,0 +1,109 @@
+#include "database/testing.h"
+
+namespace {
+
+// The columns of a result, each with its values.
+std::string text_of(const SyncQueryResult& result) {
+    std::string text;
+    for (int i = 0; i < result.numOfFields; ++i) {
+        text += std::string(i ? " " : "") + result.list[i].name + ":";
+        for (int row = 0; row < result.list[i].rows; ++row)
+            text += std::string(row ? "," : "") + result.list[i].values[row];
+    }
+    return text;
+}
+
+std::string with_zeros(std::string text) {
+    std::replace(text.begin(), text.end(), '|', '\0');
+    return text;
+}
+
+}  // namespace
+
+TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
+    struct Case {
+        const char* name;
+        std::function<int(int handle, SyncQueryResult* result)> call;
+        int message;
+        std::function<void(ScriptedWorker& worker)> answer;
+        int outcome;
+        int status;
+        const char* columns;
+    };
+    const auto rows = [](ScriptedWorker& worker) {
+        worker.send(Reply(MSG_RETRIEVED2, 1)
+                        .with(IATR_ROWS, 2)
+                        .with(IATR_COLS, 2)
+                        .with(SATR_HEADER, with_zeros("a|b|"))
+                        .with(SATR_RECORDS, with_zeros("|1||x||2|||")));
+    };
+    const auto select = [](int handle, SyncQueryResult* result) { return DSyncExecSQL(handle, result, 0, "select"); };
+    const auto procedure = [](int handle, SyncQueryResult* result) { return DSyncExecProc(handle, result, 0, "p()"); };
+    const Case cases[] = {
+        {"rows", select, MSG_EXECSQL,
+         [&](auto& worker) {
+             rows(worker);
+             worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
+         },
+         1, DBM_NOMORE, "a:1,2 b:x,"},
+        {"no rows", select, MSG_EXECSQL, [](auto& worker) { worker.send(Reply(MSG_RETRIEVED, 1, DBM_EMPTY)); }, 1,
+         DBM_EMPTY, ""},
+        {"a row that is missing stays told", select, MSG_EXECSQL,
+         [&](auto& worker) {
+             rows(worker);
+             worker.send(Reply(MSG_RETRIEVED, 1, DBM_ERROR));
+             worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
+         },
+         1, DBM_ERROR, "a:1,2 b:x,"},
+        {"a procedure goes on behind its rows", procedure, MSG_EXEPROC,
+         [&](auto& worker) {
+             rows(worker);
+             worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
+             worker.send(Reply(MSG_PROCCOMPLETED, 1));
+         },
+         1, 1, "a:1,2 b:x,"},
+        {"failure", select, MSG_EXECSQL,
+         [](auto& worker) { worker.send(Reply(MSG_ERROR, 1, 26).with(SATR_ERRORMSG, "what?")); }, -1, 26, ""},
+        {"version",
+         [](int handle, SyncQueryResult* result) { return DSyncGetVersion(handle, result, 0); }, MSG_GETVERSION,
+         [](auto& worker) {
+             Reply reply(MSG_VERSION, 1);
+             const KVListOwner record(TKVListFromString("(\"VERSION\"=\"8.5\")"));
+             reply.add_kvlist_attrib(SATR_RECORD, record.get());
+             worker.send(reply);
+         },
+         1, 1, "VERSION:8.5"},
+        {"loss", [](int handle, SyncQueryResult* result) { return DSyncCommitTransaction(handle, result, 0); },
+         MSG_COMMIT, [](auto& worker) { worker.leave(); }, -96, database_error::notConnected, ""},
+    };
+
+    const Case* now = nullptr;
+    Timer start;
+    std::unique_ptr<AnsweringWorker> worker;
+    start = loop.after(1, [&] {
+        ScriptedWorker first = this->worker();
+        first.enter(0);
+        worker = std::make_unique<AnsweringWorker>(std::move(first), [&](auto& worker, const Received& request) {
+            if (request.id() == MSG_OPENDB) return worker.send(Reply(MSG_DBOPENED, 1));
+            ASSERT_TRUE(now) << DGetMessageName(request.id());
+            EXPECT_EQ(request.id(), now->message);
+            EXPECT_EQ(request.request(), 1);
+            now->answer(worker);
+        });
+    });
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+    const int handle = DOpenServerX(&how);  // waits for the database
+    ASSERT_EQ(handle, 0);
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.name);
+        now = &each;
+        SyncQueryResult result;
+        EXPECT_EQ(each.call(handle, &result), each.outcome);
+        EXPECT_EQ(result.status, each.status);
+        EXPECT_EQ(text_of(result), each.columns);
+        DSyncRelease(&result);
+    }
+    SyncQueryResult result;
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "after the loss"), -1);
+    EXPECT_EQ(DExecSQL(handle, "asynchronous"), -1);
+}
