@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "connection/framing/frame_parser.h"
 #include "connection/loop.h"
 #include "connection/testing/application.h"
 #include "database/database.h"
@@ -57,9 +58,10 @@ public:
         const uint32_t length = htonl(uint32_t(message.size()));
         peer_->write(std::string(reinterpret_cast<const char*>(&length), sizeof length) + message);
     }
-    void enter(int number, int version = database_protocol_version) {
+    void enter(int number, int version = database_protocol_version,
+               const char* protocol = database_protocol_name) {
         send(Reply(MSG_REGISTER)
-                 .with(SATR_PROTOCOL, database_protocol_name)
+                 .with(SATR_PROTOCOL, protocol)
                  .with(IATR_PROTOCOL_VERSION, version)
                  .with(IATR_NCLIENT, number));
         send(Reply(MSG_STARTDB));
@@ -84,17 +86,15 @@ public:
 private:
     bool read_message(std::string& message) {
         input_ += peer_->read_text();
-        uint32_t length = 0;
-        if (input_.size() < sizeof length) return false;
-        memcpy(&length, input_.data(), sizeof length);
-        length = ntohl(length);
-        if (input_.size() < sizeof length + length) return false;
-        message = input_.substr(sizeof length, length);
-        input_.erase(0, sizeof length + length);
-        return true;
+        ByteReader input(input_.data(), input_.size());
+        const auto frame = parser_->next(input);
+        if (frame) message.assign(frame->bytes.begin(), frame->bytes.end());
+        input_.erase(0, input.offset());
+        return frame.has_value();
     }
 
     std::unique_ptr<Peer> peer_;
+    std::unique_ptr<FrameParser> parser_ = std::make_unique<FrameParser>(false);
     std::string input_;
 };
 

@@ -7,27 +7,10 @@
 
 namespace {
 
-// Tells the host's agent that the calling thread lives, as long as it polls.
-class SignOfLife {
-public:
-    SignOfLife(Loop& loop, const char* name, const char* thread_class) {
-        const _ThreadRegistrationParams_T params{
-            name ? name : "TarnwickThread", thread_class ? std::strtoul(thread_class, nullptr, 10) : 1, 0};
-        if (SVKLayer_ThreadMonitoring_Register(&params) == 0)
-            timer_ = loop.every(1000, [] { SVKLayer_ThreadMonitoring_Alive(); });
-    }
-    ~SignOfLife() {
-        if (timer_.is_running()) SVKLayer_ThreadMonitoring_UnRegister();
-    }
-
-private:
-    Timer timer_;
-};
-
 struct ServingThread {
     std::unique_ptr<Loop> own_loop = Loop::current() ? nullptr : std::make_unique<Loop>();
     DatabaseServer server;
-    std::unique_ptr<SignOfLife> sign_of_life;
+    std::unique_ptr<SignsOfLife> signs_of_life;
 
     explicit ServingThread(TLogServerHandle log) : server(*Loop::current(), log) {}
 };
@@ -79,11 +62,16 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
     serving = std::make_unique<ServingThread>(log);
     load(options);
     const TKVList* section = TKVListGetListValueU(options, "TarnwickThread");
-    const char* is_watched = TKVListGetStringValueU(section, "hangup_enabled");
-    if (is_watched && !std::strcmp(is_watched, "true"))
-        serving->sign_of_life =
-            std::make_unique<SignOfLife>(serving->server.loop, TKVListGetStringValueU(section, "hangup_id"),
-                                         TKVListGetStringValueU(section, "hangup_thread_class"));
+    const auto option = [section](const char* name, const char* otherwise) {
+        const char* value = TKVListGetStringValueU(section, name);
+        return value ? value : otherwise;
+    };
+    if (!std::strcmp(option("hangup_enabled", ""), "true")) {
+        const _ThreadRegistrationParams_T thread{
+            option("hangup_id", "TarnwickThread"),
+            std::strtoul(option("hangup_thread_class", "1"), nullptr, 10), 0};
+        serving->signs_of_life = std::make_unique<SignsOfLife>(serving->server.loop, thread);
+    }
     return 1;
 }
 

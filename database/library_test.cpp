@@ -1,0 +1,117 @@
+#include "database/library.h"
+#include "database/testing.h"
+
+using testing::ElementsAre;
+
+TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {
+    for (int handle = 2000; handle < 2013; ++handle) EXPECT_EQ(DCloseServer(handle), -1);
+    int code = 0, count = 1;
+    EXPECT_STREQ(DPopErrorMessage(&code, nullptr, nullptr), "Invalid connection id '2001'");
+    EXPECT_EQ(code, database_error::DBLInvalidHandle);
+    while (DPopErrorMessage(nullptr, nullptr, nullptr)) ++count;
+    EXPECT_EQ(count, 12);
+}
+
+TEST_F(DatabaseTest, RefusesOpensThatMakeNoSense) {
+    const std::pair<std::function<void(DOPENSERVERPARAM&)>, const char*> cases[] = {
+        {[](auto& how) { how.size = how.mode = 0; }, "oparam->size==sizeof(DOPENSERVERPARAM) Invalid argument"},
+        {[](auto& how) { how.application = nullptr; },
+         "oparam->application Application descriptor doesn't specified"},
+        {[](auto& how) { how.mode = 3; }, "CHECK_MODE(oparam->mode) Connection mode is invalid"},
+        {[](auto& how) { how.flags = 64; }, "DBCHECK_FLAGS(oparam->flags) Invalid open flags"},
+    };
+    for (const auto& [spoil, text] : cases) {
+        DOPENSERVERPARAM how = parameters();
+        spoil(how);
+        EXPECT_EQ(DOpenServerX(&how), -1);
+        EXPECT_STREQ(DPopErrorMessage(nullptr, nullptr, nullptr), text);
+    }
+    // A failed open keeps no handle.
+    DStopTarnwickThread(0);
+    for (int i = 0; i < 1100; ++i) {
+        const DOPENSERVERPARAM how = parameters(DB_ASYNC_THREAD);
+        EXPECT_EQ(DOpenServerX(&how), -1);
+    }
+    EXPECT_EQ(DGetSocket(0), -1);
+}
+
+TEST_F(DatabaseTest, ACallbackMayCloseItsHandleAndOpenAnother) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    for (int i = 0; i < 3; ++i) DExecSQL(handle, "1");
+    react = [&](const DEvent& event) {
+        react = nullptr;
+        EXPECT_EQ(DCloseServer(event.nServer), 1);
+        EXPECT_EQ(open(), handle);
+    };
+    worker.leave();
+    EXPECT_EQ(next_event().id, MSG_CONNLOST);
+    open_worker(1);
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+}
+
+TEST_F(DatabaseTest, EventsWaitForASynchronousCall) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD, 0);
+    const int other = DOpenServerX(&how);
+    const int request = DExecSQL(handle, "1");
+    worker.take();
+    worker.send(Reply(MSG_SQLEXECUTED, request));
+    std::unique_ptr<AnsweringWorker> answering;
+    const Timer start = loop.after(1, [&] {
+        ScriptedWorker second = this->worker(1);
+        second.enter(1);
+        answering = std::make_unique<AnsweringWorker>(std::move(second), [&](auto& worker, const Received&) {
+            worker.send(Reply(MSG_DBOPENED, 1));
+        });
+    });
+    SyncQueryResult result;
+    EXPECT_EQ(DSyncOpenDatabaseEx(other, &result, 0, "me", "secret", "log", "server", nullptr), 1);
+    EXPECT_THAT(events, ElementsAre());
+    EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, request, ""}));
+}
+
+TEST_F(DatabaseTest, WhatTheServerAnswersItself) {
+    const int handle = open(0);
+    const int early = DExecSQL(handle, "1");
+    const int closing = ask(handle, {MSG_CLOSEDB, {}});
+    const int found = DAbandonRequest(handle, early), gone = DAbandonRequest(handle, early);
+    const int started = DStartClient(handle, DATABASE_POSTGRESQL, 1);
+    EXPECT_THAT(events, ElementsAre());
+    const Event closed = next_event();
+    EXPECT_EQ(closed.id, MSG_ERROR);
+    EXPECT_EQ(closed.request, closing);
+    EXPECT_EQ(closed.status, database_error::notSupported);
+    EXPECT_EQ(next_event(), (Event{MSG_DONE, 1, found, ""}));
+    EXPECT_EQ(next_event().status, database_error::notFound);
+    EXPECT_EQ(next_event(), (Event{MSG_CLIENTSTARTED, 1, started, ""}));
+    EXPECT_GT(gone, found);
+
+    DOpenDatabaseEx(handle, "you", "other", nullptr, nullptr, nullptr);
+    const int again = DOpenDatabaseEx(handle, "you", "other", nullptr, nullptr, nullptr);
+    const Event refused = next_event();
+    EXPECT_EQ(refused.request, again);
+    EXPECT_EQ(refused.status, database_error::dbNotOpened);
+    ScriptedWorker worker = this->worker();
+    worker.enter(0);
+    EXPECT_EQ(worker.take().text(SATR_PASSWORD), "other");
+}
+
+TEST_F(DatabaseTest, StoppingTellsTheEndAndEndsTheWorkers) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int request = DExecSQL(handle, "1");
+    DStopTarnwickThread(0);
+    EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, database_error::notConnected, request, ""}));
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+    EXPECT_EQ(worker.take().request(), request);
+    EXPECT_EQ(worker.next().id(), MSG_DISCONNECTED);
+    EXPECT_TRUE(worker.was_left());
+    EXPECT_EQ(DExecSQL(handle, "2"), -1);
+    EXPECT_EQ(DPollTarnwickThread(0), -1);
+}

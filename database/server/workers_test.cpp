@@ -1,0 +1,121 @@
+#include <signal.h>
+#include <sys/wait.h>
+
+#include "database/testing.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int not_connected = database_error::notConnected;
+
+}  // namespace
+
+TEST_F(DatabaseTest, GivesThePasswordOnlyToAWorkerThatItWaitsFor) {
+    open();
+    const int port = std::stoi(command_line(0).at(2));
+    const std::function<void(ScriptedWorker&)> greetings[] = {
+        [](auto& stranger) { stranger.send(Reply(MSG_STARTDB)); },
+        [](auto& stranger) { stranger.enter(0, database_protocol_version, "Tarnwick protocol 1.6"); },
+        [](auto& stranger) { stranger.enter(1); },
+        [](auto& stranger) { stranger.send(std::string("\x7F\0\0\0\1i", 6)); },
+    };
+    for (const auto& greet : greetings) {
+        ScriptedWorker stranger(port);
+        greet(stranger);
+        EXPECT_TRUE(stranger.was_left());
+    }
+    ScriptedWorker second(port);  // connected in time, but late with its words
+    ScriptedWorker worker(port);
+    worker.enter(0);
+    EXPECT_EQ(worker.take().id(), MSG_OPENDB);
+    EXPECT_TRUE(second.was_left());
+    const sockaddr_in address = Peer::address(port);
+    const Peer late(socket(AF_INET, SOCK_STREAM, 0));
+    EXPECT_NE(connect(late.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+}
+
+TEST_F(DatabaseTest, OtherUsersGetNoWordIn) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+    open();
+    const int port = std::stoi(command_line(0).at(2));
+    const pid_t other = fork();
+    if (other == 0) {
+        const sockaddr_in address = Peer::address(port);
+        const int fd = setuid(65534) == 0 ? socket(AF_INET, SOCK_STREAM, 0) : -1;
+        char byte;
+        if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) _exit(1);
+        _exit(recv(fd, &byte, 1, 0) == 0 ? 0 : 2);  // left without having said anything
+    }
+    int status = -1;
+    EXPECT_TRUE(becomes_true([&] { return waitpid(other, &status, WNOHANG) == other; }));
+    EXPECT_EQ(status, 0);
+}
+
+TEST_F(DatabaseTest, AWorkerHasToRegisterInTime) {
+    set_option("client_stop_timeout", "0");
+    open();
+    EXPECT_EQ(next_event().id, MSG_ERROR);
+    EXPECT_EQ(next_event(), (Event{MSG_DISCONNECTED, not_connected, -1, ""}));
+}
+
+TEST_F(DatabaseTest, OnlyARequestThatIsWorkedOnCanBeLate) {
+    set_option("db-request-timeout", "1");
+    const int healthy = open();
+    ScriptedWorker quick = open_worker(0);
+    const int hanging = open();
+    ScriptedWorker slow = open_worker(1);
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    quick.send(Reply(MSG_SQLEXECUTED, DExecSQL(healthy, "1")));
+    EXPECT_EQ(next_event().id, MSG_SQLEXECUTED);
+
+    const int late = DExecSQL(hanging, "2");
+    EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, not_connected, late, ""}));
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+    EXPECT_GT(DExecSQL(healthy, "3"), 0);
+}
+
+TEST_F(DatabaseTest, TheFirstOfSeveralWorkersDoesTheWork) {
+    DOPENSERVERPARAM how = parameters();
+    how.nclients = 2;
+    const int handle = DOpenServerX(&how);
+    EXPECT_EQ(command_line(1).at(0), "1.2");
+    ScriptedWorker second = worker(1);
+    second.enter(1);
+    EXPECT_EQ(second.take().id(), MSG_RECONNECT);
+    second.send(Reply(MSG_RECONNECTED, 1));
+    const int request = DExecSQL(handle, "1");
+    ScriptedWorker first = worker(0);
+    first.enter(0);
+    EXPECT_EQ(first.take().id(), MSG_OPENDB);
+    EXPECT_EQ(first.take().request(), request);
+
+    second.leave();
+    EXPECT_EQ(next_event().id, MSG_CONNLOST);
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+    EXPECT_EQ(first.next().id(), MSG_DISCONNECTED);
+}
+
+TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
+    signal(SIGPIPE, SIG_IGN);
+    setenv("VTRX_CONN_USE_PROXY", "1", 1);
+    const std::string notes = program() + ".notes";
+    std::ofstream(program()) << "#!/bin/sh\n(ls /proc/self/fd | wc -l; grep SigIgn /proc/self/status; "
+                                "echo proxy=$VTRX_CONN_USE_PROXY) > "
+                             << notes << "\n";
+    open();
+    EXPECT_EQ(next_event().id, MSG_ERROR);  // it has ended
+    std::ifstream in(notes);
+    // The fourth descriptor is that of the folder which ls reads. The C library ignores two high signals.
+    EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}),
+                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy=\n"));
+    unsetenv("VTRX_CONN_USE_PROXY");
+}
+
+TEST_F(DatabaseTest, RefusesAHostThatIsNotOurs) {
+    set_option("host", "192.0.2.1");
+    open();
+    EXPECT_THAT(next_event().record, testing::HasSubstr("tarnwick/host"));
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+}
