@@ -1,5 +1,6 @@
 // How fast requests with 300-byte statements reach a database worker and come back answered: through the
-// access layer, and over a bare connection with the same worker and the same bytes. Up to 1,000 are under way.
+// access layer, and over a bare connection with the same worker and the same bytes. Up to 1,000 are under
+// way.
 //
 //     database_benchmark [requests]
 #include <arpa/inet.h>
@@ -26,7 +27,8 @@ const std::string statement(300, 'x');
 
 std::string framed(const GCMessage& message) {
     const uint32_t length = htonl(uint32_t(message.get_size()));
-    return std::string(reinterpret_cast<const char*>(&length), 4).append(message.get_buffer(), message.get_size());
+    return std::string(reinterpret_cast<const char*>(&length), 4)
+        .append(message.get_buffer(), message.get_size());
 }
 
 void send_all(int fd, const std::string& bytes) {
@@ -83,7 +85,8 @@ int work(int port, int number) {
         receive(fd, input, [&](const char* data, size_t size) {
             const Packet request(data, size);
             char buffer[200];
-            GCMessage answer(request.id() == MSG_OPENDB ? MSG_DBOPENED : MSG_SQLEXECUTED, buffer, sizeof buffer);
+            GCMessage answer(request.id() == MSG_OPENDB ? MSG_DBOPENED : MSG_SQLEXECUTED, buffer,
+                             sizeof buffer);
             answer.add_int_attrib(IATR_PROFILE_TIME, 0);
             answer.add_int_attrib(IATR_NCLIENT, number);
             answer.add_int_attrib(IATR_ERRORCODE, 1);
@@ -139,7 +142,8 @@ struct Load {
     bool is_open = false;
 
     void send(int handle) {
-        for (; sent < requests && sent - answered < most_under_way; ++sent) DExecSQL(handle, statement.c_str());
+        for (; sent < requests && sent - answered < most_under_way; ++sent)
+            DExecSQL(handle, statement.c_str());
     }
 };
 

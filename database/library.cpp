@@ -102,7 +102,7 @@ HandleOwner find_handle(int number, int modes, int least_version) {
         fail(*handle, database_error::DBLInvalidConnectionType,
              "Invalid connection type - '%x' for connection %d, expected -'%x'\n", unsigned(handle->mode),
              number, unsigned(modes));
-    } else if (handle->version() < least_version) {
+    } else if (least_version && handle->version() < least_version) {
         fail(*handle, database_error::DBLIncompatibleVersion,
              "Incompatible server(%.8x) or client(%.8x) protocol versions, expected %.8x or above\n",
              unsigned(handle->worker_version), unsigned(handle->server_version), unsigned(least_version));

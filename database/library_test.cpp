@@ -14,7 +14,8 @@ TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {
 
 TEST_F(DatabaseTest, RefusesOpensThatMakeNoSense) {
     const std::pair<std::function<void(DOPENSERVERPARAM&)>, const char*> cases[] = {
-        {[](auto& how) { how.size = how.mode = 0; }, "oparam->size==sizeof(DOPENSERVERPARAM) Invalid argument"},
+        {[](auto& how) { how.size = how.mode = 0; },
+         "oparam->size==sizeof(DOPENSERVERPARAM) Invalid argument"},
         {[](auto& how) { how.application = nullptr; },
          "oparam->application Application descriptor doesn't specified"},
         {[](auto& how) { how.mode = 3; }, "CHECK_MODE(oparam->mode) Connection mode is invalid"},
@@ -65,9 +66,8 @@ TEST_F(DatabaseTest, EventsWaitForASynchronousCall) {
     const Timer start = loop.after(1, [&] {
         ScriptedWorker second = this->worker(1);
         second.enter(1);
-        answering = std::make_unique<AnsweringWorker>(std::move(second), [&](auto& worker, const Received&) {
-            worker.send(Reply(MSG_DBOPENED, 1));
-        });
+        answering = std::make_unique<AnsweringWorker>(
+            std::move(second), [&](auto& worker, const Received&) { worker.send(Reply(MSG_DBOPENED, 1)); });
     });
     SyncQueryResult result;
     EXPECT_EQ(DSyncOpenDatabaseEx(other, &result, 0, "me", "secret", "log", "server", nullptr), 1);

@@ -103,14 +103,15 @@ void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& even
 
 void dispatch(const HandleOwner& handle, const Packet& reply) {
     if (!handle->is_open || !(handle->mode & asynchronous)) return;
-    const std::string statement(reply.text(SATR_SQLCMD));
+    const std::string_view echoed = reply.text(SATR_SQLCMD);
+    const std::string statement(echoed);
     DEvent event{};
     event.nMsgID = reply.id();
     event.nStatus = reply.status();
     event.nClient = reply.integer(IATR_NCLIENT);
     event.nRequestID = reply.request();
     event.nProfileTime = std::max(reply.integer(IATR_PROFILE_TIME), 0);
-    event.szSQLCmd = reply.has(SATR_SQLCMD) ? statement.c_str() : nullptr;
+    event.szSQLCmd = echoed.data() ? statement.c_str() : nullptr;
 
     KVListOwner record;
     std::optional<CassandraRows> rows;

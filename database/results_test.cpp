@@ -53,15 +53,12 @@ TEST(Results, ABatchHoldsExactlyWhatItAnnounces) {
         bool is_good;
     };
     const Case cases[] = {
-        {2, 1, "a|", "1|2|", true},
-        {2, 1, "a|", "1|", false},        // too little
-        {1, 1, "a|", "1|2|", false},      // too much
-        {2, 1, "a|", "1|2", false},       // without its end
-        {1, 2, "a|", "1|2|", false},      // a name is missing
-        {0, 1, "a|", "", false},
-        {1, 0, "", "1|", false},
-        {-1, -1, "a|", "1|", false},
-        {0x10000, 0x10000, "a|", "1|", false},
+        {2, 1, "a|", "1|2|", true},  {2, 1, "a|", "1|", false},  // too little
+        {1, 1, "a|", "1|2|", false},                             // too much
+        {2, 1, "a|", "1|2", false},                              // without its end
+        {1, 2, "a|", "1|2|", false},                             // a name is missing
+        {0, 1, "a|", "", false},     {1, 0, "", "1|", false},
+        {-1, -1, "a|", "1|", false}, {0x10000, 0x10000, "a|", "1|", false},
     };
     Handle handle;
     handle.worker_version = VERSION_BINARY_DATA;
@@ -70,7 +67,8 @@ TEST(Results, ABatchHoldsExactlyWhatItAnnounces) {
         reply.with(IATR_ROWS, rows).with(IATR_COLS, columns);
         reply.with(SATR_HEADER, stream(names)).with(SATR_RECORDS, stream(values));
         const Packet packet(reply.get_buffer(), reply.get_size());
-        EXPECT_EQ(read_batch(handle, packet).has_value(), is_good) << values << " of " << rows << 'x' << columns;
+        EXPECT_EQ(read_batch(handle, packet).has_value(), is_good)
+            << values << " of " << rows << 'x' << columns;
     }
 }
 

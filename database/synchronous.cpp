@@ -48,8 +48,8 @@ public:
 private:
     void fail_with(int failure, const Packet& reply) {
         outcome = failure;
-        if (reply.has(SATR_ERRORMSG))
-            result_.errMsg = strndup(reply.text(SATR_ERRORMSG).data(), reply.text(SATR_ERRORMSG).size());
+        const std::string_view text = reply.text(SATR_ERRORMSG);
+        if (text.data()) result_.errMsg = strndup(text.data(), text.size());
     }
 
     void add(const char* name, std::string_view value) {

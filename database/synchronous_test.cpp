@@ -37,8 +37,12 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
                         .with(SATR_HEADER, with_zeros("a|b|"))
                         .with(SATR_RECORDS, with_zeros("|1||x||2|||")));
     };
-    const auto select = [](int handle, SyncQueryResult* result) { return DSyncExecSQL(handle, result, 0, "select"); };
-    const auto procedure = [](int handle, SyncQueryResult* result) { return DSyncExecProc(handle, result, 0, "p()"); };
+    const auto select = [](int handle, SyncQueryResult* result) {
+        return DSyncExecSQL(handle, result, 0, "select");
+    };
+    const auto procedure = [](int handle, SyncQueryResult* result) {
+        return DSyncExecProc(handle, result, 0, "p()");
+    };
     const Case cases[] = {
         {"rows", select, MSG_EXECSQL,
          [&](auto& worker) {
@@ -46,8 +50,8 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
              worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
          },
          1, DBM_NOMORE, "a:1,2 b:x,"},
-        {"no rows", select, MSG_EXECSQL, [](auto& worker) { worker.send(Reply(MSG_RETRIEVED, 1, DBM_EMPTY)); }, 1,
-         DBM_EMPTY, ""},
+        {"no rows", select, MSG_EXECSQL,
+         [](auto& worker) { worker.send(Reply(MSG_RETRIEVED, 1, DBM_EMPTY)); }, 1, DBM_EMPTY, ""},
         {"a row that is missing stays told", select, MSG_EXECSQL,
          [&](auto& worker) {
              rows(worker);
@@ -64,8 +68,8 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
          1, 1, "a:1,2 b:x,"},
         {"failure", select, MSG_EXECSQL,
          [](auto& worker) { worker.send(Reply(MSG_ERROR, 1, 26).with(SATR_ERRORMSG, "what?")); }, -1, 26, ""},
-        {"version",
-         [](int handle, SyncQueryResult* result) { return DSyncGetVersion(handle, result, 0); }, MSG_GETVERSION,
+        {"version", [](int handle, SyncQueryResult* result) { return DSyncGetVersion(handle, result, 0); },
+         MSG_GETVERSION,
          [](auto& worker) {
              Reply reply(MSG_VERSION, 1);
              const KVListOwner record(TKVListFromString("(\"VERSION\"=\"8.5\")"));
@@ -73,7 +77,8 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
              worker.send(reply);
          },
          1, 1, "VERSION:8.5"},
-        {"loss", [](int handle, SyncQueryResult* result) { return DSyncCommitTransaction(handle, result, 0); },
+        {"loss",
+         [](int handle, SyncQueryResult* result) { return DSyncCommitTransaction(handle, result, 0); },
          MSG_COMMIT, [](auto& worker) { worker.leave(); }, -96, database_error::notConnected, ""},
     };
 
@@ -83,13 +88,14 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
     start = loop.after(1, [&] {
         ScriptedWorker first = this->worker();
         first.enter(0);
-        worker = std::make_unique<AnsweringWorker>(std::move(first), [&](auto& worker, const Received& request) {
-            if (request.id() == MSG_OPENDB) return worker.send(Reply(MSG_DBOPENED, 1));
-            ASSERT_TRUE(now) << DGetMessageName(request.id());
-            EXPECT_EQ(request.id(), now->message);
-            EXPECT_EQ(request.request(), 1);
-            now->answer(worker);
-        });
+        worker =
+            std::make_unique<AnsweringWorker>(std::move(first), [&](auto& worker, const Received& request) {
+                if (request.id() == MSG_OPENDB) return worker.send(Reply(MSG_DBOPENED, 1));
+                ASSERT_TRUE(now) << DGetMessageName(request.id());
+                EXPECT_EQ(request.id(), now->message);
+                EXPECT_EQ(request.request(), 1);
+                now->answer(worker);
+            });
     });
     const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
     const int handle = DOpenServerX(&how);  // waits for the database

@@ -104,9 +104,7 @@ public:
     using Answer = std::function<void(ScriptedWorker& worker, const Received& request)>;
 
     AnsweringWorker(ScriptedWorker worker, Answer answer)
-        : worker_(std::move(worker)),
-          answer_(std::move(answer)),
-          timer_(Loop::current()->every(1, [this] {
+        : worker_(std::move(worker)), answer_(std::move(answer)), timer_(Loop::current()->every(1, [this] {
               Received request;
               while (worker_.has_next(request)) {
                   worker_.send(Reply(MSG_SETLIMIT));
@@ -150,7 +148,8 @@ protected:
         }
         EXPECT_EQ(DInitTarnwickThread(nullptr, nullptr), 1);
         set_option("postgre_name", program());
-        application_->name = StringCreate("Quorvane");
+        StringReplace(&application_->name, "Quorvane");
+        TKVListFree(access_point_->userProperties);
         access_point_->userProperties = TKVListFromString(
             "(\"default\"=(\"dbengine\"=\"postgre\",\"tarnwick\"=\"server\",\"dbname\"=\"log\","
             "\"username\"=\"me\",\"password\"=\"secret\"))");

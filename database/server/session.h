@@ -21,7 +21,7 @@ struct DatabaseAccess {
     std::shared_ptr<const TKVList> options;  // of the access point; may be null
 };
 
-class Session : public std::enable_shared_from_this<Session>, ConnectionUser {
+class Session final : public std::enable_shared_from_this<Session>, ConnectionUser {
 public:
     // Called from polls only, never inside a call of the application. It may close the session.
     using Listener = std::function<void(const Packet& reply)>;

@@ -14,7 +14,7 @@
 
 class Session;
 
-class Worker : public std::enable_shared_from_this<Worker>, ChildProcess::Listener, ConnectionUser {
+class Worker final : public std::enable_shared_from_this<Worker>, ChildProcess::Listener, ConnectionUser {
 public:
     Worker(DatabaseServer& server, Session& session, int copy);
     ~Worker();

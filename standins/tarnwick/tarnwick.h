@@ -36,7 +36,8 @@ private:
             ConnClose(client, 0);
         }
         if (event.event != CONN_EVENT_REQUEST) return;
-        while (request* next = conn_get_request_from_queue(static_cast<conn_queue*>(const_cast<void*>(event.data)))) {
+        while (request* next =
+                   conn_get_request_from_queue(static_cast<conn_queue*>(const_cast<void*>(event.data)))) {
             const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
             received(client, Packet(next->req_data, size_t(next->req_length)));
         }
