@@ -42,7 +42,9 @@ struct Object {
     std::map<int, Parameter> parameters;
     std::map<int, Column> columns;
     std::deque<std::unique_ptr<Statement>> results;  // the first one is being read
-    int wants_data = 0;                              // the number of the parameter
+    bool scans = true;                               // for {call ...}
+    int sent_later = 0;                              // the number of the parameter that is sent in pieces
+    enum { no_data, wanted, asked_for, given } data = no_data;
 };
 
 std::map<CliHandle, Object> objects;
@@ -95,6 +97,8 @@ Value read(const Parameter& parameter) {
                    text.size() <= parameter.size,
                "SQLBindParameter");
     }
+    if (parameter.size > 0 && text.size() > parameter.size)
+        throw Failure{-99999, "22001", "string data right truncation"};
     return {kind, text};
 }
 
@@ -120,7 +124,7 @@ void run_call(Object& statement, Session& session) {
 
 int16_t run_statement(Object& statement, Session& session) {
     statement.results.clear();
-    if (strncasecmp(statement.text.c_str(), "{call ", 6) == 0)
+    if (statement.scans && strncasecmp(statement.text.c_str(), "{call ", 6) == 0)
         return run_call(statement, session), SQL_SUCCESS;
     auto runs = std::make_unique<Statement>(session, statement.text);
     if (int(statement.parameters.size()) < runs->placeholders()) {
@@ -139,8 +143,8 @@ int16_t run(Object& statement) {
         const int16_t answer = run_statement(statement, session);
         if (connection.automatic_commit) session.commit();
         return session.take_warning() ? int16_t(SQL_SUCCESS_WITH_INFO) : answer;
-    } catch (const Failure&) {
-        if (connection.automatic_commit) session.rollback();
+    } catch (const Failure& failure) {
+        if (connection.automatic_commit || failure.state == "40001") session.rollback();
         throw;
     }
 }
@@ -149,7 +153,8 @@ int16_t run_or_ask(Object& statement) {
     for (auto& [number, parameter] : statement.parameters) {
         parameter.sent.clear();
         if (parameter.length && *parameter.length == SQL_DATA_AT_EXEC) {
-            statement.wants_data = number;
+            statement.sent_later = number;
+            statement.data = Object::wanted;
             return SQL_NEED_DATA;
         }
     }
@@ -219,7 +224,8 @@ int16_t SQLSetConnectOption(CliHandle handle, uint16_t option, uint32_t value) {
 }
 
 int16_t SQLSetStmtOption(CliHandle handle, uint16_t option, uint32_t value) {
-    return with(handle, SQL_HANDLE_STMT, [&](Object&) {
+    return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
+        if (option == SQL_NOSCAN) statement.scans = false;
         expect(option == SQL_NOSCAN
                    ? value == 1
                    : (option == SQL_QUERY_TIMEOUT || option == SQL_ASYNC_ENABLE) && value == 0,
@@ -282,18 +288,23 @@ int16_t SQLExecute(CliHandle handle) {
 // Asks for the value of the parameter at hand, then runs the statement.
 int16_t SQLParamData(CliHandle handle, void** parameter) {
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) -> int16_t {
-        if (statement.wants_data == 0) return run(statement);
-        *parameter = statement.parameters[statement.wants_data].value;
+        if (statement.data == Object::no_data) throw Failure{-99999, "HY010", "function sequence error"};
+        if (statement.data == Object::given) {
+            statement.data = Object::no_data;
+            return run(statement);
+        }
+        statement.data = Object::asked_for;
+        *parameter = statement.parameters[statement.sent_later].value;
         return SQL_NEED_DATA;
     });
 }
 
 int16_t SQLPutData(CliHandle handle, const void* data, CliLength length) {
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
-        if (statement.wants_data == 0) throw Failure{-99999, "HY010", "function sequence error"};
-        statement.parameters[statement.wants_data].sent.assign(static_cast<const char*>(data),
+        if (statement.data != Object::asked_for) throw Failure{-99999, "HY010", "function sequence error"};
+        statement.parameters[statement.sent_later].sent.assign(static_cast<const char*>(data),
                                                                size_t(length));
-        statement.wants_data = 0;
+        statement.data = Object::given;
         return SQL_SUCCESS;
     });
 }

@@ -25,10 +25,11 @@ struct OCIServer : Handle {
 };
 struct OCISession : Handle {
     std::string user, password;
+    std::unique_ptr<Session> begun;
 };
 struct OCISvcCtx : Handle {
     OCIServer* server = nullptr;
-    std::unique_ptr<Session> session;
+    OCISession* session = nullptr;
 };
 struct OCILobLocator : Handle {
     bool created = false;
@@ -76,8 +77,19 @@ void expect(bool as_described, const char* function) {
     if (!as_described) throw Failure{24300, "", std::string(function) + ": bad value for an argument"};
 }
 
+bool is(const void* object, uint32_t type) {
+    const auto* const handle = static_cast<const Handle*>(object);
+    return type == OCI_HTYPE_ENV       ? dynamic_cast<const OCIEnv*>(handle) != nullptr
+           : type == OCI_HTYPE_ERROR   ? dynamic_cast<const OCIError*>(handle) != nullptr
+           : type == OCI_HTYPE_SVCCTX  ? dynamic_cast<const OCISvcCtx*>(handle) != nullptr
+           : type == OCI_HTYPE_STMT    ? dynamic_cast<const OCIStmt*>(handle) != nullptr
+           : type == OCI_HTYPE_SERVER  ? dynamic_cast<const OCIServer*>(handle) != nullptr
+           : type == OCI_HTYPE_SESSION ? dynamic_cast<const OCISession*>(handle) != nullptr
+                                       : false;
+}
+
 Session* session_of(const OCISvcCtx* service) {
-    return service ? service->session.get() : nullptr;
+    return service && service->session ? service->session->begun.get() : nullptr;
 }
 
 // None of the handles may be null.
@@ -132,7 +144,9 @@ Value read(const OCIBind& bind, uint32_t row) {
     }
 }
 
-void check_bind(int32_t size, uint16_t type, const char* function) {
+void check_bind(int32_t size, uint16_t type, const uint16_t* lengths, const uint16_t* codes,
+                uint32_t most_elements, const uint32_t* elements, const char* function) {
+    expect(!lengths && !codes && most_elements == 0 && !elements, function);
     constexpr uint16_t types[] = {SQLT_CHR, SQLT_INT, SQLT_FLT, SQLT_STR,  SQLT_LNG,
                                   SQLT_LBI, SQLT_LVC, SQLT_LVB, SQLT_CLOB, SQLT_BLOB};
     expect(std::count(std::begin(types), std::end(types), type) == 1, function);
@@ -285,7 +299,7 @@ int OCIEnvInit(OCIEnv** environment, uint32_t mode, size_t, void**) {
 }
 
 int OCIHandleAlloc(const void* parent, void** handle, uint32_t type, size_t, void**) {
-    if (!parent) return OCI_INVALID_HANDLE;
+    if (!is(parent, OCI_HTYPE_ENV)) return OCI_INVALID_HANDLE;
     *handle = type == OCI_HTYPE_ERROR     ? static_cast<void*>(new OCIError)
               : type == OCI_HTYPE_SVCCTX  ? static_cast<void*>(new OCISvcCtx)
               : type == OCI_HTYPE_STMT    ? static_cast<void*>(new OCIStmt)
@@ -295,8 +309,8 @@ int OCIHandleAlloc(const void* parent, void** handle, uint32_t type, size_t, voi
     return *handle ? OCI_SUCCESS : OCI_ERROR;
 }
 
-int OCIHandleFree(void* handle, uint32_t) {
-    if (!handle) return OCI_INVALID_HANDLE;
+int OCIHandleFree(void* handle, uint32_t type) {
+    if (!is(handle, type)) return OCI_INVALID_HANDLE;
     delete static_cast<Handle*>(handle);
     return OCI_SUCCESS;
 }
@@ -320,14 +334,14 @@ int OCISessionBegin(OCISvcCtx* service, OCIError* error, OCISession* session, ui
         expect(
             credentials == OCI_CRED_RDBMS && mode == OCI_DEFAULT && service->server && !session->user.empty(),
             "OCISessionBegin");
-        service->session = std::make_unique<Session>(service->server->file, session->password);
+        session->begun = std::make_unique<Session>(service->server->file, session->password);
         return OCI_SUCCESS;
     });
 }
 
-int OCISessionEnd(OCISvcCtx* service, OCIError*, OCISession*, uint32_t) {
-    if (!service || !service->session) return OCI_INVALID_HANDLE;
-    service->session.reset();
+int OCISessionEnd(OCISvcCtx* service, OCIError*, OCISession* session, uint32_t) {
+    if (!session_of(service) || service->session != session) return OCI_INVALID_HANDLE;
+    session->begun.reset();
     return OCI_SUCCESS;
 }
 
@@ -341,11 +355,11 @@ int OCIStmtPrepare(OCIStmt* statement, OCIError* error, const char* text, uint32
 }
 
 int OCIBindByPos(OCIStmt* statement, OCIBind** handle, OCIError* error, uint32_t position, void* values,
-                 int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t* codes, uint32_t,
-                 uint32_t*, uint32_t mode) {
+                 int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t* codes,
+                 uint32_t most_elements, uint32_t* elements, uint32_t mode) {
     return guarded(error, {statement}, [&] {
         expect(position > 0 && mode == OCI_DEFAULT, "OCIBindByPos");
-        check_bind(size, type, "OCIBindByPos");
+        check_bind(size, type, lengths, codes, most_elements, elements, "OCIBindByPos");
         if (position > count_placeholders(statement->text))
             throw Failure{1036, "", "illegal variable name/number"};
         return bind(
@@ -357,10 +371,11 @@ int OCIBindByPos(OCIStmt* statement, OCIBind** handle, OCIError* error, uint32_t
 
 int OCIBindByName(OCIStmt* statement, OCIBind** handle, OCIError* error, const char* name,
                   int32_t name_length, void* values, int32_t size, uint16_t type, void* indicators,
-                  uint16_t* lengths, uint16_t* codes, uint32_t, uint32_t*, uint32_t mode) {
+                  uint16_t* lengths, uint16_t* codes, uint32_t most_elements, uint32_t* elements,
+                  uint32_t mode) {
     return guarded(error, {statement}, [&] {
         expect(name_length == -1 && name[0] == ':' && mode == OCI_DEFAULT, "OCIBindByName");
-        check_bind(size, type, "OCIBindByName");
+        check_bind(size, type, lengths, codes, most_elements, elements, "OCIBindByName");
         return bind(
             statement, handle,
             {{static_cast<char*>(values), size, type, static_cast<int16_t*>(indicators), lengths, codes},
@@ -372,7 +387,7 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
                    uint32_t offset, const OCISnapshot*, OCISnapshot*, uint32_t mode) {
     return guarded(error, {session_of(service), statement}, [&] {
         expect(offset == 0 && (mode == OCI_DEFAULT || mode == OCI_COMMIT_ON_SUCCESS), "OCIStmtExecute");
-        Session& session = *service->session;
+        Session& session = *session_of(service);
         if (strncasecmp(statement->text.c_str(), "begin", 5) == 0) {
             run_block(session, *statement);
         } else if (iterations == 0) {
@@ -469,6 +484,12 @@ int OCIAttrGet(const void* handle, uint32_t type, void* value, uint32_t* size, u
             case OCI_ATTR_CHAR_SIZE:
                 *static_cast<uint16_t*>(value) = uint16_t(column.size);
                 break;
+            case OCI_ATTR_PRECISION:
+                *static_cast<int16_t*>(value) = 0;
+                break;
+            case OCI_ATTR_SCALE:
+                *static_cast<int8_t*>(value) = 0;
+                break;
             case OCI_ATTR_CHAR_USED:
                 *static_cast<uint8_t*>(value) = in_characters;
                 break;
@@ -489,6 +510,7 @@ int OCIAttrSet(void* handle, uint32_t type, void* value, uint32_t size, uint32_t
             static_cast<OCISession*>(handle)->password.assign(static_cast<const char*>(value), size);
         } else {
             expect(type == OCI_HTYPE_SVCCTX && attribute == OCI_ATTR_SESSION, "OCIAttrSet");
+            static_cast<OCISvcCtx*>(handle)->session = static_cast<OCISession*>(value);
         }
         return OCI_SUCCESS;
     });
@@ -507,7 +529,7 @@ int OCIErrorGet(void* handle, uint32_t record, char*, int32_t* number, char* tex
 int OCITransCommit(OCISvcCtx* service, OCIError* error, uint32_t flags) {
     return guarded(error, {session_of(service)}, [&] {
         expect(flags == OCI_DEFAULT, "OCITransCommit");
-        service->session->commit();
+        session_of(service)->commit();
         return OCI_SUCCESS;
     });
 }
@@ -515,7 +537,7 @@ int OCITransCommit(OCISvcCtx* service, OCIError* error, uint32_t flags) {
 int OCITransRollback(OCISvcCtx* service, OCIError* error, uint32_t flags) {
     return guarded(error, {session_of(service)}, [&] {
         expect(flags == OCI_DEFAULT, "OCITransRollback");
-        service->session->rollback();
+        session_of(service)->rollback();
         return OCI_SUCCESS;
     });
 }
@@ -545,13 +567,13 @@ int OCILobCreateTemporary(OCISvcCtx* service, OCIError* error, OCILobLocator* lo
 }
 
 int OCILobFreeTemporary(OCISvcCtx* service, OCIError*, OCILobLocator* locator) {
-    if (!service || !locator || !locator->created) return OCI_INVALID_HANDLE;
+    if (!session_of(service) || !locator || !locator->created) return OCI_INVALID_HANDLE;
     locator->created = false;
     return OCI_SUCCESS;
 }
 
 int OCILobTrim2(OCISvcCtx* service, OCIError* error, OCILobLocator* locator, uint64_t length) {
-    return guarded(error, {service, locator}, [&] {
+    return guarded(error, {session_of(service), locator}, [&] {
         if (!locator->created || length > locator->value.bytes.size())
             throw Failure{22275, "", "invalid LOB locator"};
         locator->value.bytes.resize(length);
@@ -564,7 +586,7 @@ int OCILobArrayWrite(OCISvcCtx* service, OCIError* error, uint32_t* count, OCILo
                      uint64_t* bytes, uint64_t* characters, uint64_t* offsets, void** buffers,
                      uint64_t* lengths, uint8_t piece, void* context, void* callback, uint16_t character_set,
                      uint8_t form) {
-    return guarded(error, {service, locators}, [&] {
+    return guarded(error, {session_of(service), locators}, [&] {
         expect(!characters && piece == OCI_ONE_PIECE && !context && !callback && character_set == 0 &&
                    form == SQLCS_IMPLICIT,
                "OCILobArrayWrite");
