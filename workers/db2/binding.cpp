@@ -45,8 +45,11 @@ bool ODBCBinding::Init(int columns, const char* statement, int) {
     columns_.resize(static_cast<size_t>(columns));
     if (!parse()) return false;
     statement_ = connection_.new_statement(DBConnection::raw);
-    return statement_ &&
-           connection_.succeeded(SQLPrepare(statement_.get(), prepared_text_.c_str(), SQL_NTS), statement_);
+    if (!statement_) return false;
+    const int16_t answer = SQLPrepare(statement_.get(), prepared_text_.c_str(), SQL_NTS);
+    if (connection_.succeeded(answer, statement_)) return true;
+    dblog("SQLPrepare( hStmt, odbcstmt, SQL_NTS )=%d,111\n", answer);
+    return false;
 }
 
 bool ODBCBinding::InitColumn(int number, const char* name, int type, int size) {
@@ -85,8 +88,11 @@ bool ODBCBinding::SetRows(int rows) {
 }
 
 bool ODBCBinding::SetValue(int row, int column, const char* text, bool is_null) {
-    return column >= 0 && column < GetCols() &&
-           columns_[static_cast<size_t>(column)].set(row, text, is_null, connection_.status());
+    if (column < 0 || column >= GetCols()) return false;
+    BoundColumn& bound = columns_[static_cast<size_t>(column)];
+    if (bound.set(row, text, is_null, connection_.status())) return true;
+    dblog("col: %d, datasize: %zu, reserved: %d, data: %s\n", column, strlen(text), bound.size + 1, text);
+    return false;
 }
 
 bool ODBCBinding::Execute(int rows) {
@@ -102,7 +108,11 @@ bool ODBCBinding::Execute(int rows) {
         for (Column& column : columns_) {
             if (!bind(++number, column, SQL_C_CHAR, SQL_CHAR, column.values[row])) return false;
         }
-        if (!connection_.executed(SQLExecute(statement_.get()), statement_)) return false;
+        const int16_t answer = SQLExecute(statement_.get());
+        if (!connection_.executed(answer, statement_)) {
+            dblog("SQLExecute( hStmt )=%d,320\n", answer);
+            return false;
+        }
     }
     return true;
 }

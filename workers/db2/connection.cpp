@@ -15,7 +15,8 @@ using namespace database_error;
 
 DBManager::DBManager() {
     CliHandle handle = 0;
-    if (SQLAllocHandle(SQL_HANDLE_ENV, 0, &handle) != SQL_SUCCESS) {
+    const int16_t answer = SQLAllocHandle(SQL_HANDLE_ENV, 0, &handle);
+    if (answer != SQL_SUCCESS && answer != SQL_SUCCESS_WITH_INFO) {
         fputs("can not alloc env\n", stderr);
         return;
     }
@@ -54,6 +55,7 @@ bool DBConnection::record_error(CliHandle statement) {
     SQLError(environment_, connection_.get(), statement, state, &native, text, sizeof text, &length);
     dblog("odbc_error: %s\n", text);
     status_.set(DBManager::ErrConvert(state), text);
+    rolled_back_ |= !auto_commit_ && status_.GetError() == deadLock;
     return false;
 }
 
@@ -97,7 +99,10 @@ void DBConnection::Disconnect() {
 }
 
 bool DBConnection::SetAutoCommit(bool on) {
-    return check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on));
+    if (on && rolled_back_) return CommitTran();  // as the vendor would, but for the check
+    if (!check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on))) return false;
+    auto_commit_ = on;
+    return true;
 }
 
 bool DBConnection::BeginTran() {
@@ -105,13 +110,16 @@ bool DBConnection::BeginTran() {
     return true;
 }
 
+// A deadlock ends the whole transaction, and what came after it would be stored alone.
 bool DBConnection::CommitTran() {
     status_.clear();
+    if (rolled_back_) return status_.refuse(noCommit, "The transaction was rolled back after a deadlock");
     return check(SQLTransact(environment_, connection_.get(), SQL_COMMIT));
 }
 
 bool DBConnection::RollbackTran() {
     status_.clear();
+    rolled_back_ = false;
     return check(SQLTransact(environment_, connection_.get(), SQL_ROLLBACK));
 }
 
@@ -119,7 +127,11 @@ bool DBConnection::RollbackTran() {
 
 CliStatement DBConnection::new_statement(Scan scan) {
     CliHandle handle = 0;
-    if (!check(SQLAllocHandle(SQL_HANDLE_STMT, connection_.get(), &handle))) return {};
+    const int16_t answer = SQLAllocHandle(SQL_HANDLE_STMT, connection_.get(), &handle);
+    if (!check(answer)) {
+        dblog("AllocStmt res %d,hDbc=%d\n", answer, connection_.get());
+        return {};
+    }
     CliStatement statement(handle);
     const auto set = [&](CliOption option, uint32_t value) {
         return succeeded(SQLSetStmtOption(handle, option, value), statement);

@@ -91,4 +91,6 @@ private:
     CliObject<SQL_HANDLE_DBC> connection_;
     std::unique_ptr<DBResult> result_;  // of the last query or procedure
     bool connected_ = false;
+    bool auto_commit_ = true;
+    bool rolled_back_ = false;  // by the server, in the middle of a transaction
 };

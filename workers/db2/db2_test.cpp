@@ -29,6 +29,21 @@ TEST_F(Db2, VendorErrorsBecomeCodes) {
     run("delete from t where a = 1");  // finds nothing, and that is no error
 }
 
+// Which ends the transaction at the server.
+TEST_F(Db2, NothingStaysOfATransactionWithADeadlock) {
+    run("create table t(a integer)");
+    EXPECT_TRUE(connection->SetAutoCommit(false));
+    run("insert into t values(1)");
+    EXPECT_FALSE(connection->ExecuteSQL("insert into t values(raise_error('40001', 'deadlock'))", 1));
+    run("insert into t values(2)");
+    EXPECT_FALSE(connection->CommitTran());
+    EXPECT_EQ(noCommit, error());
+    EXPECT_TRUE(connection->RollbackTran());
+    EXPECT_TRUE(connection->SetAutoCommit(true));
+    run("insert into t values(3)");
+    EXPECT_EQ("3;", select("select a from t"));
+}
+
 TEST_F(Db2, RowsAreWhole) {
     run("create table t(a integer, b varchar(3000))");
     const std::string longest(3000, 'x');

@@ -68,7 +68,8 @@ bool DBResult::describe_columns() {
             return false;
         }
         column.name = name;
-        column.room = std::min(column_room(std::max<size_t>(size, size_t(std::max(length, 0)))), large_size);
+        const size_t announced = std::max<size_t>(size, size_t(std::max(length, 0)));
+        column.room = std::min(column_room(std::min(announced, large_size)), large_size);
         is_large_ |= is_large(column.type);
     }
     if (is_large_ && columns_.size() > 1) {
@@ -111,6 +112,7 @@ IDBRESULT_CODE DBResult::next_set() {
 
 IDBRESULT_CODE DBResult::end(IDBRESULT_CODE code) {
     statement_ = {};
+    columns_.clear();  // the outputs stay
     return code;
 }
 
@@ -177,7 +179,7 @@ bool DBResult::bind_parameters(const std::vector<DBSPParam>& parameters) {
     uint16_t number = 0;
     for (Parameter& parameter : parameters_) {
         const auto size = CliLength(parameter.bytes.size());
-        parameter.length = size;
+        if (parameter.direction == SQL_PARAM_INPUT) parameter.length = size;
         if (!connection_.succeeded(SQLBindParameter(statement_.get(), ++number, parameter.direction,
                                                     parameter.c_type, parameter.sql_type, uint32_t(size), 0,
                                                     parameter.bytes.data(), size, &parameter.length),
@@ -196,7 +198,7 @@ bool DBResult::collect_outputs() {
             return connection_.status().refuse(overSized,
                                                "The value of parameter '" + parameter.name + "' is too long");
         }
-        std::string value = is_null ? "" : parameter.bytes.substr(0, size_t(parameter.length));
+        std::string value = is_null ? "" : parameter.bytes.c_str();
         value.erase(value.find_last_not_of(' ') + 1);
         outputs_.push_back({parameter.name, value, is_null});
     }
