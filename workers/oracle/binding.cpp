@@ -17,6 +17,9 @@ uint16_t vendor_type(int type) {
     return type >= 12 && type <= 15 ? large_types[type - 12] : uint16_t(0);
 }
 
+// Of memory, for the elements of a column: one long value makes all of them long.
+constexpr size_t most_bytes = 256 * 1024 * 1024;
+
 // Bytes that an element takes for a value of this length.
 size_t element_size(uint16_t type, size_t length) {
     switch (type) {
@@ -67,18 +70,24 @@ bool DBBinding::InitColumn(int number, const char* name, int type, int size) {
 
 bool DBBinding::SetRows(int rows) {
     connection_.status().clear();
+    if (Verbose > 2 && Debug > 4) dblog("Set count of rows to %d\n", rows);
     rows_ = rows;
     for (Column& column : columns_) {
         column.values.assign(static_cast<size_t>(rows), nullptr);
         // The first time, to hear whether the vendor takes the column.
-        if (!make_room(column, 1, element_size(column.type, 0))) return false;
+        if (!make_room(column, 1, element_size(column.type, 0))) {
+            dblog("can't set number of rows\n");
+            return false;
+        }
     }
     return true;
 }
 
 bool DBBinding::SetValue(int row, int column, const char* text, bool is_null) {
-    return column >= 0 && column < GetCols() &&
-           columns_[static_cast<size_t>(column)].set(row, text, is_null, connection_.status());
+    if (column < 0 || column >= GetCols()) return false;
+    if (columns_[static_cast<size_t>(column)].set(row, text, is_null, connection_.status())) return true;
+    dblog("Can't set value for %d row in %d column\n", row, column);
+    return false;
 }
 
 bool DBBinding::Execute(int rows) {
@@ -98,18 +107,26 @@ bool DBBinding::Execute(int rows) {
     return false;
 }
 
-// Room only grows, and the vendor hears of it only then.
+// The vendor hears of new room only. What earlier executions needed stays, as long as that is cheap.
 bool DBBinding::make_room(Column& column, size_t rows, size_t element_size) {
     if (rows <= column.indicators.size() && element_size <= column.element_size) return true;
-    rows = std::max(rows, column.indicators.size());
-    column.element_size = std::max(element_size, column.element_size);
-    column.elements.resize(rows * column.element_size);
+    const size_t most_rows = std::max(rows, column.indicators.size());
+    const size_t largest_element = std::max(element_size, column.element_size);
+    if (largest_element <= most_bytes / most_rows) {
+        rows = most_rows;
+        element_size = largest_element;
+    } else if (element_size > most_bytes / rows) {
+        return connection_.status().refuse(
+            noMem, "The values of column '" + column.name + "' are too long for so many rows at once");
+    }
+    column.element_size = element_size;
+    column.elements.resize(rows * element_size);
     column.indicators.resize(rows);
     const auto position = static_cast<uint32_t>(&column - columns_.data()) + 1;
     const bool is_bound = connection_.succeeded(
         g_OCIBindByPos(statement_.get(), &column.bind, connection_.error(), position, column.elements.data(),
-                       static_cast<int32_t>(column.element_size), column.type, column.indicators.data(),
-                       nullptr, nullptr, 0, nullptr, OCI_DEFAULT));
+                       static_cast<int32_t>(element_size), column.type, column.indicators.data(), nullptr,
+                       nullptr, 0, nullptr, OCI_DEFAULT));
     if (!is_bound) column.element_size = 0;  // the vendor may still know the old place
     return is_bound;
 }
@@ -128,7 +145,11 @@ bool DBBinding::lay_out(Column& column, size_t rows, LobWrites& writes) {
         const size_t length = strlen(value);
         if (column.lobs) {
             OCILobLocator* const locator = column.lobs->emptied(row);
-            if (!locator) return false;
+            if (!locator) {
+                dblog("ERROR. Can't set value for '%s' column in %zu row (length: %zu).\n",
+                      column.name.c_str(), row, length);
+                return false;
+            }
             memcpy(element, &locator, sizeof locator);
             writes.add(locator, value, length);
         } else if (column.type == SQLT_STR) {

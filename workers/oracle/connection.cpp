@@ -21,7 +21,7 @@ DBConnection::~DBConnection() = default;
 template <class Handle, OciType type>
 bool DBConnection::allocate(OciHandle<Handle, type>& handle, const char* name) {
     void* allocated = nullptr;
-    if (g_OCIHandleAlloc(environment(), &allocated, type, 0, nullptr) != OCI_SUCCESS) {
+    if (!oci_succeeded(g_OCIHandleAlloc(environment(), &allocated, type, 0, nullptr))) {
         return status_.refuse(noMem, std::string("OCI allocation failure for ") + name + " handle!");
     }
     handle.reset(static_cast<Handle*>(allocated));
@@ -31,7 +31,7 @@ bool DBConnection::allocate(OciHandle<Handle, type>& handle, const char* name) {
 // ---- what went wrong ----------------------------------------------------------------------------
 
 bool DBConnection::succeeded(int answer) {
-    if (answer == OCI_SUCCESS || answer == OCI_SUCCESS_WITH_INFO) return true;
+    if (oci_succeeded(answer)) return true;
     int32_t number = 0;
     char buffer[3072] = "";
     g_OCIErrorGet(error(), 1, nullptr, &number, buffer, sizeof buffer, OCI_HTYPE_ERROR);
@@ -55,7 +55,7 @@ bool DBConnection::Connect(const char* server, const char*, const char* user, co
     status_.clear();
     g_OCIInitialize(OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr);
     OCIEnv* environment = nullptr;
-    if (g_OCIEnvInit(&environment, OCI_DEFAULT, 0, nullptr) != OCI_SUCCESS) {
+    if (!oci_succeeded(g_OCIEnvInit(&environment, OCI_DEFAULT, 0, nullptr))) {
         return status_.refuse(vendorLib, "Cannot initialize OCI.");
     }
     environment_.reset(environment);

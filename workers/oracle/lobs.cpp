@@ -6,18 +6,10 @@ TemporaryLobs::~TemporaryLobs() {
     for (const Lob& lob : lobs_) {
         if (lob.exists && !connection_.succeeded(g_OCILobFreeTemporary(connection_.service(),
                                                                        connection_.error(), lob.locator))) {
-            dblog("Error of freeing temporary %s\n", type_ == OCI_TEMP_CLOB ? "CLOB" : "BLOB");
+            dblog("Error of freeing temporary %s\n", kind());
         }
         g_OCIDescriptorFree(lob.locator, OCI_DTYPE_LOB);
     }
-}
-
-bool TemporaryLobs::create(Lob& lob) {
-    lob.has_value = false;
-    lob.exists =
-        connection_.succeeded(g_OCILobCreateTemporary(connection_.service(), connection_.error(), lob.locator,
-                                                      0, SQLCS_IMPLICIT, type_, true, OCI_DURATION_SESSION));
-    return lob.exists;
 }
 
 bool TemporaryLobs::reserve(size_t count) {
@@ -25,12 +17,21 @@ bool TemporaryLobs::reserve(size_t count) {
         void* locator = nullptr;
         if (!connection_.succeeded(
                 g_OCIDescriptorAlloc(connection_.environment(), &locator, OCI_DTYPE_LOB, 0, nullptr))) {
+            dblog("Error allocating %zu pointer for %s locator.\n", lobs_.size(), kind());
             return false;
         }
         lobs_.push_back({static_cast<OCILobLocator*>(locator), false, false});
     }
     for (Lob& lob : lobs_) {
-        if (!lob.exists && !create(lob)) return false;
+        if (lob.exists) continue;
+        lob.has_value = false;
+        lob.exists = connection_.succeeded(g_OCILobCreateTemporary(connection_.service(), connection_.error(),
+                                                                   lob.locator, 0, SQLCS_IMPLICIT, type_,
+                                                                   true, OCI_DURATION_SESSION));
+        if (!lob.exists) {
+            dblog("Error create %td temporary %s locator.\n", &lob - lobs_.data(), kind());
+            return false;
+        }
     }
     return true;
 }

@@ -20,7 +20,7 @@ private:
         bool exists;
         bool has_value;
     };
-    bool create(Lob& lob);
+    const char* kind() const { return type_ == OCI_TEMP_CLOB ? "CLOB" : "BLOB"; }
 
     DBConnection& connection_;
     const uint8_t type_;

@@ -28,6 +28,9 @@ enum OciStatus : int {
     OCI_ERROR = -1,
     OCI_INVALID_HANDLE = -2,
 };
+constexpr bool oci_succeeded(int answer) {
+    return answer == OCI_SUCCESS || answer == OCI_SUCCESS_WITH_INFO;
+}
 
 enum OciMode : uint32_t {
     OCI_DEFAULT = 0,
@@ -54,6 +57,8 @@ enum OciAttribute : uint32_t {
     OCI_ATTR_DATA_SIZE = 1,  // in bytes
     OCI_ATTR_DATA_TYPE = 2,
     OCI_ATTR_NAME = 4,
+    OCI_ATTR_PRECISION = 5,
+    OCI_ATTR_SCALE = 6,
     OCI_ATTR_SERVER = 6,
     OCI_ATTR_SESSION = 7,
     OCI_ATTR_USERNAME = 22,

@@ -80,6 +80,16 @@ TEST_F(Oracle, LongColumnsOfAnyLength) {
     const auto binding = binding_of("insert into t values(:a, :b)", {12, 4});
     EXPECT_TRUE(execute(*binding, {{"a text longer than announced", "1"}, {"x", "2"}, {nullptr, "3"}}));
     EXPECT_EQ("a text longer than announced;x;NULL;", select("select a from t order by b"));
+
+    // Every row has room for the longest value, but only of its own execution.
+    const std::string longest(100000, 'x');
+    std::vector<std::vector<const char*>> rows(10000, {"", "4"});
+    EXPECT_TRUE(execute(*binding, rows));
+    EXPECT_TRUE(execute(*binding, {{longest.c_str(), "5"}})) << why();
+    EXPECT_EQ(longest + ";", select("select a from t where b = 5"));
+    rows[0][0] = longest.c_str();
+    EXPECT_FALSE(execute(*binding, rows));
+    EXPECT_EQ(noMem, error());
 }
 
 TEST_F(Oracle, NothingStaysOfAFailedArray) {

@@ -13,7 +13,6 @@ namespace {
 
 constexpr int fetch_size = 10 * 1024 * 1024;  // of memory, about
 constexpr int most_rows_per_fetch = 32767;
-constexpr uint32_t piece_size = 4096;
 
 // Codes of a value.
 constexpr int value_is_null = 1405;
@@ -51,7 +50,7 @@ std::unique_ptr<DBResult> DBResult::query(DBConnection& connection, const char* 
 void DBResult::Release() {
     statement_.reset();
     columns_.clear();
-    large_value_.clear();
+    large_value_ = {};
 }
 
 // ---- columns ------------------------------------------------------------------------------------
@@ -59,10 +58,10 @@ void DBResult::Release() {
 bool DBResult::describe_columns() {
     for (uint32_t position = 1;; ++position) {
         void* parameter = nullptr;
-        if (g_OCIParamGet(statement_.get(), OCI_HTYPE_STMT, connection_.error(), &parameter, position) !=
-            OCI_SUCCESS) {
-            return true;
-        }
+        const int answer =
+            g_OCIParamGet(statement_.get(), OCI_HTYPE_STMT, connection_.error(), &parameter, position);
+        // Behind the last column it is an error, too.
+        if (!oci_succeeded(answer)) return position > 1 || connection_.succeeded(answer);
         const bool described = describe(parameter);
         g_OCIDescriptorFree(parameter, OCI_DTYPE_PARAM);
         if (!described) return false;
@@ -86,6 +85,13 @@ bool DBResult::describe(void* parameter) {
     column.name.assign(name, name_length);
     column.large_type = large_type(type);
     column.room = static_cast<uint16_t>(std::min<size_t>(column_room(size), UINT16_MAX));
+    if (Verbose > 2 && Debug > 4) {
+        int16_t precision = 0;
+        int8_t scale = 0;
+        if (!read(OCI_ATTR_PRECISION, &precision) || !read(OCI_ATTR_SCALE, &scale)) return false;
+        dblog("ColInfo[%d]: ColName='%s', ColNameLen=%u, ColType=%u, dSize=%u(%u), Precision=%d, Scale=%d\n",
+              GetColsNumber(), column.name.c_str(), name_length, type, size, column.room, precision, scale);
+    }
     is_large_ |= column.large_type != 0;
     columns_.push_back(std::move(column));
     return true;
@@ -141,7 +147,7 @@ IDBRESULT_CODE DBResult::GetNextRow() {
 }
 
 IDBRESULT_CODE DBResult::end(IDBRESULT_CODE code) {
-    statement_.reset();
+    Release();
     return code;
 }
 
@@ -165,20 +171,17 @@ IDBRESULT_CODE DBResult::fetch() {
 
 // Each piece has its length in front.
 int DBResult::receive_pieces(int answer) {
+    constexpr size_t head = sizeof(int32_t);
     large_value_.clear();
-    uint8_t piece = OCI_FIRST_PIECE;
-    while (answer == OCI_NEED_DATA) {
-        char buffer[piece_size];
-        uint32_t length = piece_size;
-        answer = g_OCIStmtSetPieceInfo(define_, OCI_HTYPE_DEFINE, connection_.error(), buffer, &length, piece,
-                                       nullptr, nullptr);
-        if (answer != OCI_SUCCESS) break;
+    for (uint8_t piece = OCI_FIRST_PIECE; answer == OCI_NEED_DATA; piece = OCI_NEXT_PIECE) {
+        piece_length_ = sizeof piece_;
+        const int ready = g_OCIStmtSetPieceInfo(define_, OCI_HTYPE_DEFINE, connection_.error(), piece_,
+                                                &piece_length_, piece, nullptr, nullptr);
+        if (!oci_succeeded(ready)) return ready;
         answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), 1, OCI_FETCH_NEXT, 0, OCI_DEFAULT);
         if (answer != OCI_ERROR) {
-            large_value_.append(buffer + sizeof(int32_t),
-                                std::min<size_t>(length, piece_size - sizeof(int32_t)));
+            large_value_.append(piece_ + head, std::min<size_t>(piece_length_, sizeof piece_ - head));
         }
-        piece = OCI_NEXT_PIECE;
     }
     return answer;
 }

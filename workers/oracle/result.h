@@ -50,4 +50,6 @@ private:
     bool large_is_null_ = false;
     std::string large_value_;
     OCIDefine* define_ = nullptr;
+    char piece_[4096];  // the vendor keeps pointers to these two
+    uint32_t piece_length_ = 0;
 };
