@@ -145,6 +145,7 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
         trace_error("Cannot connect to Kestrin", error);
         return error;
     }
+    host_ = nullptr;  // until all is read, no change counts
     _traceHigh("Getting the main application info...\n");
     const KVListOwner filter(TKVListCreate());
     TKVListAddString(filter.get(), "name", info_.appName.c_str());
@@ -165,6 +166,7 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
         log_cluster_ = find_log_cluster();
     }
     if (!has_read_all_) {
+        host_ = nullptr;
         cluster_->disconnect();
         return CFGConnReadError;
     }

@@ -363,6 +363,7 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     configure(second_port(third) + verbose);
     start_service();
     EXPECT_TRUE(hub_says("Debug level has been set to the value 3")) << "the option went with its section";
+    EXPECT_EQ(log().find("Connection refused"), log().rfind("Connection refused")) << "not at each attempt";
     EXPECT_TRUE(listens_on(third));
     EXPECT_FALSE(Client(second).is_connected());
 

@@ -117,6 +117,7 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
     if (get_conn_state() != GSTL_CONNSTATE_DISCONNECTED) return -1;
     events().message(4500, service_name, name_.c_str(), get_host(), get_port());
     error_ = never_tried;
+    const bool is_told = !std::exchange(was_just_lost_, false);
     const int handle = info_.appName.empty() ? -1 : open(error_);
     set_conn_state(GSTL_CONNSTATE_PENDING);
     if (handle > 0) {
@@ -125,7 +126,7 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
         set_socket(handle);
         return cluster_->handle_connection_confirmation(*this);
     }
-    report_.failed(get_host(), get_port(), reason_of(error_).c_str());
+    if (is_told) report_.failed(get_host(), get_port(), reason_of(error_).c_str());
     return cluster_->handle_exception(*this);
 }
 
@@ -149,6 +150,7 @@ int CGCfgClusterServer::handle_exception() {
     disconnect();
     if (!was_connected) return 0;
     report_.failed(get_host(), get_port(), "");
+    was_just_lost_ = true;
     cluster_->get_consumer()->OnDisconnect();
     return 0;
 }

@@ -56,6 +56,7 @@ private:
     CGCfgCluster* cluster_ = nullptr;
     std::string name_;
     PeerReport report_{"Kestrin", ""};
+    bool was_just_lost_ = false;  // the next attempt follows at once, and may meet a server that is ending
     unsigned long error_ = 0;
 };
 
