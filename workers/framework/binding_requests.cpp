@@ -1,5 +1,6 @@
 // Opening, executing and closing bindings.
 #include <cstring>
+#include <string_view>
 
 #include "database/protocol/protocol.h"
 #include "foundation/lists/xkvlist.h"
@@ -24,6 +25,7 @@ bool set_columns(IDBBinding& binding, XKVList* definitions, int columns, const c
         if (!binding.InitColumn(column++, name, XKVListUType(definition), XKVListIntValue(definition)))
             return false;
     }
+    if (column == 0) dberrlog("Cannot create binding '%s'\n", sql);
     return column > 0;
 }
 
@@ -38,8 +40,8 @@ bool has_dates(XKVList* definitions) {
 // The values of all rows, one after the other.
 class BindingData {
 public:
-    BindingData(const char* data, size_t size, bool has_indicators)
-        : at_(data), end_(data + size), has_indicators_(has_indicators) {}
+    BindingData(std::string_view data, bool has_indicators)
+        : at_(data.data()), end_(at_ + data.size()), has_indicators_(has_indicators) {}
 
     bool can_hold(int64_t values) const { return values * (has_indicators_ ? 2 : 1) <= end_ - at_; }
     // In place, with its zero byte; null when the data ends before that.
@@ -81,7 +83,7 @@ void Worker::fnCreateBind(const message* request) {
     const char* failed = nullptr;
     if (!binding->Init(columns, sql, type))
         failed = "Init binding";
-    else if (!definitions || !set_columns(*binding, definitions.get(), columns, sql))
+    else if (!set_columns(*binding, definitions.get(), columns, sql))
         failed = "Init binding column";
     else if (!binding->SetRows(1))
         failed = "Set number of rows";
@@ -171,7 +173,8 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
     const int columns = binding.GetCols();
     int size = 0;
     const auto* bytes = reinterpret_cast<const char*>(msg_get_binary_attrib_value(request, SATR_DATA, &size));
-    BindingData data(bytes, static_cast<size_t>(size), library_version_ >= VERSION_NULL_INDICATORS);
+    BindingData data({bytes, bytes ? static_cast<size_t>(size) : 0},
+                     library_version_ >= VERSION_NULL_INDICATORS);
     const auto malformed = [this] {
         reply(MSG_ERROR, DBM_FAILURE, "Invalid binary binding data", "");
         return -1;

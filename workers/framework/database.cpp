@@ -35,13 +35,13 @@ void Database::ErrorProcess(const char* action) {
         return;
     }
 
+    // What was refused outside of the database left its status as it was.
     const IDBStatus& status = connection_->GetStatus();
-    const int code = status.GetError();
-    std::string text;
-    for (const char* part : {status.GetDbErrMess1(), status.GetDbErrMess2(), status.GetOsErrMess()})
-        if (*part) text.append(part) += ' ';
-    // What went wrong outside of the database left its status as it was.
-    if (!own.empty()) text = std::move(own);
+    const int code = own.empty() ? status.GetError() : syntaxError;
+    std::string text = std::move(own);
+    if (text.empty())
+        for (const char* part : {status.GetDbErrMess1(), status.GetDbErrMess2(), status.GetOsErrMess()})
+            if (*part) text.append(part) += ' ';
     if (!text.empty()) text_ = cut_text(std::move(text), text_size);
     if (code == dbFailover) bindings.reinit();
 

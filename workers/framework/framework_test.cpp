@@ -1,6 +1,7 @@
 // The parts that vendors use, without a database.
 #include <gmock/gmock.h>
 
+#include "workers/framework/access_point.h"
 #include "workers/framework/generic_binding.h"
 #include "workers/framework/log.h"
 #include "workers/framework/procedure_call.h"
@@ -129,6 +130,15 @@ TEST(WorkerFramework, KnowsATransactionsStatementFromWhatOnlyBeginsLikeOne) {
         {"", Keyword::none},
     };
     for (const auto& [sql, keyword] : cases) EXPECT_EQ(keyword_of(sql), keyword) << sql;
+}
+
+TEST(WorkerFramework, OffersTheOptionsOfTheAccessPoint) {
+    keep_access_point(KVListOwner(TKVListFromString(R"(("user"="x","dravel"=("size"=5,"mode"="fast")))")));
+    EXPECT_EQ(DGetDBAPOptionInt("size", "dravel"), 5);
+    EXPECT_STREQ(DGetDBAPOptionString("mode", "dravel"), "fast");
+    EXPECT_EQ(DGetDBAPOptionString("user", "other"), nullptr);
+    keep_access_point(nullptr);
+    EXPECT_EQ(DGetDBAPOptionInt("size", "dravel"), 0);
 }
 
 TEST(WorkerFramework, CutsTextsAtWholeCharacters) {

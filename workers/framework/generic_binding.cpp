@@ -79,13 +79,18 @@ bool GBinding::Init(int columns, const char* statement, int) {
 
 bool GBinding::InitColumn(int column, const char* name, int type, int) {
     if (kind_of(type) == Kind::unknown) {
-        dblog("Incorrect collumn type\n");
+        dberrlog("Incorrect collumn type\n");
         return false;
     }
-    if (column < 0 || static_cast<size_t>(column) >= placeholders_.size()) return false;
     if (name && *name == ':') name++;
+    if (!name || column < 0 || static_cast<size_t>(column) >= placeholders_.size() ||
+        placeholders_[column].name != name) {
+        dberrlog("Binding: stmt='%s' has no placeholder '%s' in place %d\n", statement_.c_str(),
+                 name ? name : "(null)", column + 1);
+        return false;
+    }
     placeholders_[column].type = type;
-    return name && placeholders_[column].name == name;
+    return true;
 }
 
 bool GBinding::SetRows(int) {

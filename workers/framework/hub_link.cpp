@@ -75,6 +75,10 @@ void send_at_once() {
     poll_hub(0);
 }
 
+bool hub_is_gone() {
+    return lost;
+}
+
 bool hub_failed() {
     return failed;
 }

@@ -12,5 +12,6 @@ void collect(std::deque<MessageOwner>& requests);
 bool receive(std::deque<MessageOwner>& requests);  // waits while there are none; false: none will come
 void fnSendToClient(MessageOwner reply);           // takes its time when the hub doesn't read
 void send_at_once();                               // what was sent doesn't wait for the next receive
+bool hub_is_gone();                                // nobody reads any more
 bool hub_failed();                                 // the connection ended with an error, not by being closed
 void close_hub_link();

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "database/protocol/protocol.h"
+#include "workers/framework/access_point.h"
 #include "workers/framework/hub_link.h"
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"
@@ -22,29 +23,6 @@ void read_version(const message* request, gc_id_t id, int& version) {
     if (msg_find_attrib(request, id)) version = static_cast<int>(msg_get_int_attrib_value(request, id));
 }
 
-bool holds_password(std::string key) {
-    for (char& c : key) c = static_cast<char>(tolower(c));
-    return key.find("password") != key.npos;
-}
-
-void PrintDAP(TKVList* list, int indent) {
-    TKVListInitScanLoop(list);
-    while (const TKVPair* pair = TKVListNextPair(list)) {
-        const char* key = TKVListKey(pair);
-        const int type = TKVListType(pair);
-        if (holds_password(key)) {
-            dblog("%*s\"%s\" = \"***\"\n", indent, "", key);
-        } else if (type == KVTypeInt) {
-            dblog("%*s\"%s\" = %d\n", indent, "", key, TKVListIntValue(pair));
-        } else if (type == KVTypeString) {
-            dblog("%*s\"%s\" = \"%s\"\n", indent, "", key, TKVListStringValue(pair));
-        } else if (type == KVTypeList) {
-            dblog("%*ssection \"%s\":\n", indent, "", key);
-            PrintDAP(TKVListListValue(pair), indent + 2);
-        }
-    }
-}
-
 }  // namespace
 
 // ---- the database -------------------------------------------------------------------------------
@@ -62,12 +40,7 @@ void Worker::fnOpenDB(const message* request) {
           server_version_, library_version_);
     const char* database = msg_get_string_attrib_value(request, SATR_DATABASE);
     const std::string server = text_of(request, SATR_TARNWICK, "tarnwick");
-    if (const KVListOwner options(msg_get_kvlist_attrib_value(request, TKVATR_DAP)); options) {
-        dblog("Database Access Point in TKVList:\n");
-        PrintDAP(options.get(), 2);
-    } else {
-        dblog("Database Access Point in TKVList is empty.\n");
-    }
+    keep_access_point(KVListOwner(msg_get_kvlist_attrib_value(request, TKVATR_DAP)));
 
     const bool opened = database_.Create_Database(user, password, database ? database : "", server);
     if (request->msg_id == MSG_RECONNECT) {

@@ -40,7 +40,7 @@ bool Worker::add_record(message* reply, const TKVList* record) {
     return true;
 }
 
-// With its end status or error; false after an error.
+// With its end status or error; false after an error, or when nobody listens.
 bool Worker::select(const char* sql, int limit) {
     if (!database_.mfSelect(sql, limit)) return reply_error(), false;
     if (Verbose > 2) dblog("Executed SQL statement 'SELECT', start retrieve records...\n");
@@ -71,6 +71,7 @@ bool Worker::send_batches() {
 
     IDBRESULT_CODE fetched;
     while ((fetched = result.GetNextRow()) == IDB_OK) {
+        if (hub_is_gone()) return false;
         any = true;
         if (result.IsBlob()) {
             send_object(result);
@@ -95,6 +96,7 @@ bool Worker::send_single_rows() {
     IDBRESULT_CODE fetched;
     bool any = false;
     for (; (fetched = result.GetNextRow()) == IDB_OK; any = true) {
+        if (hub_is_gone()) return false;
         if (result.IsBlob()) {
             send_object(result);
             continue;
@@ -147,11 +149,12 @@ void Worker::send_object(IDBResult& result) {
 
 // ---- procedures ---------------------------------------------------------------------------------
 
-// False when the rows broke off.
+// False when the rows broke off, or nobody listens.
 bool Worker::send_procedure_rows() {
     IDBResult& result = database_.result();
     IDBRESULT_CODE fetched;
     while ((fetched = result.GetNextRow()) == IDB_OK) {
+        if (hub_is_gone()) return false;
         MessageOwner row = msg_stuff(MSG_RETRIEVED, DBM_SUCCESS);
         if (add_record(row.get(), row_of(result).get()))
             fnSendToClient(std::move(row));

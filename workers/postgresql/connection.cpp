@@ -93,6 +93,12 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
     result_.Release();
     const bool had_failed = PQtransactionStatus(connection_.get()) == PQTRANS_INERROR;
     Postgres<PGresult> result(PQexec(connection_.get(), sql));
+    if (const auto status = PQresultStatus(result.get());
+        status == PGRES_COPY_IN || status == PGRES_COPY_OUT) {
+        PQclear(PQexec(connection_.get(), ""));  // ends the copy
+        status_.refuse(serverError, "COPY from or to the client is not supported");
+        return nullptr;
+    }
     if (!succeeded(result.get())) return nullptr;
     // A failed transaction can end by a commit, too. The server then rolls back, and calls that a success.
     if (had_failed && PQtransactionStatus(connection_.get()) != PQTRANS_INERROR &&
@@ -118,10 +124,7 @@ IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
 IDBResult* DBConnection::ExecuteSP(const char* call) {
     constexpr size_t longest_name = 64;
     DBSPParamParser procedure;
-    if (procedure.Parse(call, longest_name, 0, true) < 0) {
-        status_.set(syntaxError, "");
-        return nullptr;
-    }
+    if (procedure.Parse(call, longest_name, 0, true) < 0) return nullptr;
     std::string arguments;
     for (const DBSPParam& param : procedure.params) {
         if (param.type == SPT_OUTPUT) continue;

@@ -44,6 +44,10 @@ TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
             {"rollback", {done}},
             {"insert into kept values (6) returning id", {done}},
             {"do $$ begin insert into kept values (7); end $$", {done}},
+            {"begin", {done}},
+            {"insert into kept values (8)", {done}},
+            {"copy kept from stdin", {"MSG_ERROR 5 'COPY from or to the client is not supported"}},
+            {{MSG_COMMIT}, {"MSG_ERROR 37 "}},
             {"select id from kept order by id", {"MSG_RETRIEVED2 1 id; 1; 3; 6; 7", end}},
             {"drop table kept", {done}},
         });

@@ -103,6 +103,8 @@ inline std::vector<Exchange> shared_exchanges(const Login& login) {
         // Bindings.
         {binding("insert into nowhere values (:id)", {{"id", 3, 4}}), {"MSG_ERROR "}, postgresql},
         {binding("insert into people values (:id)", {{"id", 3, 4}, {"name", 2, 40}}), {"MSG_ERROR "}},
+        {binding("insert into people values (5)", {}),
+         {"MSG_ERROR 26 'Cannot create binding 'insert into people values (5)'"}},
         {binding("insert into people values (:id, :name)", {{"id", 3, 4}, {"name", 2, 40}}),
          {"MSG_CREATEDBIND 1 [insert into people values (:id, :name)] bindid=0"}},
         {rows_for(0, {{"5", "O'Hara\n'); drop table people"}, {"6", nullptr}}), {"MSG_SQLEXECUTED 1 []"}},
