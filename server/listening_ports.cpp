@@ -1,7 +1,6 @@
 #include "server/listening_ports.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "configuration/cfgobject.h"
@@ -28,9 +27,9 @@ ListeningPorts::Port ListeningPorts::describe(const CfgHost& host, const CfgAppl
     described.parameters.reset(XKVListCreate());
     if (ConfPrepareServer(&application, &host, &port, backlog, 0, nullptr, described.parameters.get()) != 0)
         described.parameters.reset();
-    char* const description = XKVListToString(described.parameters.get());
-    described.description = text(description);
-    free(description);
+    int length = 0;
+    if (const void* packed = XKVListGetPacked(described.parameters.get(), XKVFormatXKVList, &length))
+        described.description.assign(static_cast<const char*>(packed), static_cast<size_t>(length));
     return described;
 }
 
