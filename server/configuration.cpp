@@ -290,6 +290,10 @@ void CGCfgConnection::hand_out() {
     KVListOwner hubs = find_log_cluster();
     if (has_read_all_) log_cluster_ = std::move(hubs);
     events().configure(application_.get(), log_cluster_.get());
+    read_objects();
+}
+
+void CGCfgConnection::read_objects() {
     objects_changed();
     read_again_ = has_read_all_ ? Timer() : Loop::current()->after(retry_delay, [this] { hand_out(); });
 }

@@ -40,8 +40,11 @@ public:
     int SVKChangeRunmode(int newmode);
 
 protected:
-    virtual void objects_changed() = 0;                  // ours, or any that was read from here
-    bool has_read_all() const { return has_read_all_; }  // false: what seems not to be there may be
+    // Ours, or any that was read from here. It reads what it needs: what seems to be missing may be there
+    // when not all could be read, and then this is called again.
+    virtual void objects_changed() = 0;
+    bool has_read_all() const { return has_read_all_; }
+    void read_objects();
     virtual CGQVNetListener& listener() = 0;
 
     SharedApplication application_;

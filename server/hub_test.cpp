@@ -184,8 +184,8 @@ protected:
             program(HUB " -host 127.0.0.1 -port " + std::to_string(service_port) + " -app Hub " + options,
                     "hub.log"));
     }
-    void end_hub() {
-        hub->signal(SIGTERM);
+    void end_hub(int signal = SIGTERM) {
+        hub->signal(signal);
         EXPECT_EQ(hub->exit_code(2000), 0) << "not within two seconds";
         EXPECT_THAT(log(), HasSubstr("Normal termination"));
         hub.reset();
@@ -535,7 +535,7 @@ TEST_F(HubTest, SaysWhyItCannotReachTheConfigurationService) {
     for (const auto& each : cases) {
         start_hub(each.options);
         EXPECT_TRUE(hub_says(each.reason)) << each.options;
-        end_hub();
+        end_hub(SIGHUP);
     }
 }
 

@@ -30,10 +30,12 @@ void signal_handler(int signal) {
     g_shutdown();
 }
 
-// One that is ignored stays so: nohup asks for that.
 void handle_signals() {
+    struct sigaction hangup {};
+    sigaction(SIGHUP, nullptr, &hangup);
     for (const auto& signal : ending_signals)
-        if (std::signal(signal.number, SIG_IGN) != SIG_IGN) std::signal(signal.number, signal_handler);
+        if (signal.number != SIGHUP || hangup.sa_handler != SIG_IGN)  // as nohup asks for
+            std::signal(signal.number, signal_handler);
 }
 
 }  // namespace
@@ -91,7 +93,7 @@ bool CGServerManager::start() {
                g_conn_startup_mode == CONN_NETWORK_THREAD ? "Enabled" : "Disabled");
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
-    objects_changed();
+    read_objects();
 
     listener_.start();  // from here on it tells the agent how the server is
     _traceHigh("Startup complete\n");
