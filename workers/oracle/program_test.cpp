@@ -22,7 +22,8 @@ TEST(OracleWorker, TellsFailuresAsFailures) {
 }
 
 TEST(OracleWorker, NeedsNoClientLibraryToStart) {
-    HubSide hub("/lib64/ld-linux-x86-64.so.2 --inhibit-rpath '' " WORKER);
+    const std::string loader = sizeof(void*) == 4 ? "/lib/ld-linux.so.2" : "/lib64/ld-linux-x86-64.so.2";
+    HubSide hub(loader + " --inhibit-rpath '' " WORKER);
     expect_answers(hub, {{Login{"server", "", "user", "password"}.request(),
                           {"MSG_ERROR 30 'Cannot initialize OCI.", "MSG_LOSTDB 7 ", "MSG_LOSTDB 7 "}}});
     EXPECT_THAT(hub.log, testing::AllOf(testing::HasSubstr("Cannot load libary libclntsh.so"),
