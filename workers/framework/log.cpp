@@ -75,7 +75,7 @@ void dberrlog(const char* format, ...) {
     va_start(arguments, format);
     state.error = formatted(format, arguments);
     va_end(arguments);
-    write_line(state.error);
+    write_line(state.error.ends_with('\n') ? state.error : state.error + '\n');
 }
 
 void dblogstmt(const char* prefix, const char* statement) {
