@@ -33,7 +33,7 @@ private:
 
     DBConnection& connection_;
     std::string text_;
-    OciStatement statement_;
     std::vector<Column> columns_;
     int rows_ = 0;
+    OciStatement statement_;  // the first to go: it knows where the values are
 };

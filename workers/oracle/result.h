@@ -27,7 +27,7 @@ private:
     };
 
     DBResult(DBConnection& connection, OciStatement statement, int limit)
-        : connection_(connection), statement_(std::move(statement)), rows_left_(limit) {}
+        : connection_(connection), rows_left_(limit), statement_(std::move(statement)) {}
     bool describe_columns();
     bool describe(void* parameter);
     bool define_columns();
@@ -38,7 +38,6 @@ private:
     IDBRESULT_CODE end(IDBRESULT_CODE code);
 
     DBConnection& connection_;
-    OciStatement statement_;  // null once the rows have ended
     std::vector<Column> columns_;
     int rows_left_;  // below 0: no limit
     uint32_t rows_per_fetch_ = 1;
@@ -52,4 +51,6 @@ private:
     OCIDefine* define_ = nullptr;
     char piece_[4096];  // the vendor keeps pointers to these two
     uint32_t piece_length_ = 0;
+
+    OciStatement statement_;  // null once the rows have ended
 };
