@@ -25,6 +25,11 @@ inline std::vector<Exchange> object_exchanges(const Login& login) {
                              {IATR_NUMBEROFROWS, 2},
                              {IATR_NUMBEROFFIELDS, 2},
                              {LATR_VALUES, column_arrays({{1, "23"}, {4, std::string("it's\0\0\0\0", 8)}})}}};
+    const auto odd_binding = [](const char* definitions, int columns) {
+        return Request(MSG_CREATEBIND, {{SATR_SQLCMD, "insert into files (id) values (:id)"},
+                                        {SATR_PLACEHOLD, definitions},
+                                        {IATR_COLS, columns}});
+    };
     return {
         {login.request(), {"MSG_DBOPENED 1"}},
         {"create table files (id integer, data blob, note varchar(10))", {done}},
@@ -39,6 +44,9 @@ inline std::vector<Exchange> object_exchanges(const Login& login) {
          db2},
         {procedure("twice a=4, b=@out"), {"MSG_RETRIEVED 1 [SP Params] b=8", "MSG_PROCCOMPLETED 1"}, oracle},
         {procedure("thrice a=4"), {"MSG_ERROR 5 "}},
+
+        {odd_binding("(1=4)", 1), {"MSG_ERROR "}},  // a number for a name
+        {odd_binding("(id=4)", 2'000'000'000), {"MSG_ERROR "}},
 
         {insert, {"MSG_SQLEXECUTED 1 'Bulk isert Ok'"}, db2},
         {"select id, note from files where id > 1", {"MSG_RETRIEVED2 1 id note; 2 it's; 3 ", end}, db2},

@@ -9,7 +9,7 @@
 
 using namespace database_error;
 
-bool ODBCBinding::parse() {
+bool ODBCBinding::parse(int columns) {
     const auto is_name = [](unsigned char letter) { return isalnum(letter) || letter == '_'; };
     int placeholder = 0;
     for (auto at = text_.cbegin(); at != text_.cend();) {
@@ -22,17 +22,17 @@ bool ODBCBinding::parse() {
             dberrlog("Binding: stmt='%s' empty placeholder '%d'\n", text_.c_str(), placeholder);
             return false;
         }
-        if (placeholder > GetCols()) {
+        if (placeholder > columns) {
             dberrlog("Binding: stmt='%s' invalid placeholder, number %d, max %d\n", text_.c_str(),
-                     placeholder, GetCols());
+                     placeholder, columns);
             return false;
         }
         prepared_text_ += '?';
         at = end;
     }
-    if (placeholder < GetCols()) {
+    if (placeholder < columns) {
         dberrlog("Binding: stmt='%s' has %d placeholders for %d columns\n", text_.c_str(), placeholder,
-                 GetCols());
+                 columns);
         return false;
     }
     dblog("odbcstmt: %s\n", prepared_text_.c_str());
@@ -42,8 +42,8 @@ bool ODBCBinding::parse() {
 bool ODBCBinding::Init(int columns, const char* statement, int) {
     connection_.status().clear();
     text_ = statement;
+    if (!parse(columns)) return false;
     columns_.resize(static_cast<size_t>(columns));
-    if (!parse()) return false;
     statement_ = connection_.new_statement(DBConnection::raw);
     if (!statement_) return false;
     const int16_t answer = SQLPrepare(statement_.get(), prepared_text_.c_str(), SQL_NTS);
@@ -55,8 +55,8 @@ bool ODBCBinding::Init(int columns, const char* statement, int) {
 bool ODBCBinding::InitColumn(int number, const char* name, int type, int size) {
     if (type == 0) return connection_.status().refuse(typeConversion, "Incorrect column type\n");
     Column& column = columns_[static_cast<size_t>(number)];
-    column.name = name;
-    column.size = size;
+    column.name = name ? name : "";
+    column.size = std::max(size, 0);
     column.type = type >= 1 && type <= 11 ? SQL_CHAR
                   : type == 12            ? SQL_LONGVARCHAR
                   : type == 13            ? SQL_LONGVARBINARY

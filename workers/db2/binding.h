@@ -23,7 +23,7 @@ private:
         int16_t type = 0;
         CliLength length = 0;  // of the value at hand
     };
-    bool parse();
+    bool parse(int columns);
     bool bind(uint16_t number, Column& column, int16_t c_type, int16_t type, const char* value);
 
     DBConnection& connection_;

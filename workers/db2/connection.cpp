@@ -55,7 +55,7 @@ bool DBConnection::record_error(CliHandle statement) {
     SQLError(environment_, connection_.get(), statement, state, &native, text, sizeof text, &length);
     dblog("odbc_error: %s\n", text);
     status_.set(DBManager::ErrConvert(state), text);
-    rolled_back_ |= !auto_commit_ && status_.GetError() == deadLock;
+    rolled_back_ |= !auto_commit_ && std::string_view(state).starts_with("40");
     return false;
 }
 
@@ -110,10 +110,13 @@ bool DBConnection::BeginTran() {
     return true;
 }
 
-// A deadlock ends the whole transaction, and what came after it would be stored alone.
+// What came after a deadlock would be stored alone.
 bool DBConnection::CommitTran() {
     status_.clear();
-    if (rolled_back_) return status_.refuse(noCommit, "The transaction was rolled back after a deadlock");
+    if (rolled_back_) {
+        return status_.refuse(noCommit,
+                              "The transaction was rolled back, since a statement in it had failed");
+    }
     return check(SQLTransact(environment_, connection_.get(), SQL_COMMIT));
 }
 

@@ -92,5 +92,5 @@ private:
     std::unique_ptr<DBResult> result_;  // of the last query or procedure
     bool connected_ = false;
     bool auto_commit_ = true;
-    bool rolled_back_ = false;  // by the server, in the middle of a transaction
+    bool rolled_back_ = false;  // by the server: a deadlock ends the whole transaction
 };

@@ -37,8 +37,12 @@ size_t element_size(uint16_t type, size_t length) {
 
 bool DBBinding::Init(int columns, const char* statement, int) {
     text_ = statement;
-    columns_.resize(static_cast<size_t>(columns));
     connection_.status().clear();
+    if (static_cast<size_t>(columns) > text_.size()) {
+        dberrlog("Binding: stmt='%s' has fewer than %d placeholders\n", statement, columns);
+        return false;
+    }
+    columns_.resize(static_cast<size_t>(columns));
     statement_ = connection_.prepare(statement);
     if (!statement_) dblog("Can't prepare SQL-statement\n");
     return statement_ != nullptr;
@@ -54,11 +58,12 @@ bool DBBinding::ReInit() {
 
 bool DBBinding::InitColumn(int number, const char* name, int type, int size) {
     Column& column = columns_[static_cast<size_t>(number)];
-    column.name = name;
+    column.name = name ? name : "";
     column.type = vendor_type(type);
     column.size = column.type == SQLT_STR ? size : 0;
     if (Verbose > 2 && Debug > 4) {
-        dblog("Column=%d, name='%s', type=%d, OCIType=%d, size=%d\n", number, name, type, column.type, size);
+        dblog("Column=%d, name='%s', type=%d, OCIType=%d, size=%d\n", number, column.name.c_str(), type,
+              column.type, size);
     }
     if (column.type == 0) return connection_.status().refuse(typeConversion, "Incorrect column type\n");
     if (column.type == SQLT_CLOB || column.type == SQLT_BLOB) {
