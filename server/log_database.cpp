@@ -158,7 +158,7 @@ void LogDatabase::Thread::run() {
         }
         serve_workers(settings);
         if (settings.servers.empty())
-            tell_failure("", "", 0, "the application has no connection to a database access server");
+            tell_failure("", "", 0, "the application needs a connection to one, an application of type 8");
         for (const auto& server : settings.servers)
             if (!must_end()) serve(settings, server);
         pause(reconnect_time);
@@ -204,7 +204,9 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const char* wide = text(CGCfgApplication::GetCfgKVListStr(properties, "dravel", "utf8-ucs2"));
     const auto engine = static_cast<DatabaseType>(DGetDBTypeByName(engine_name));
     if (!LogStatements::knows(engine))
-        return tell_failure(name, host, port, "its option 'dbengine' is '" + std::string(engine_name) + '\'');
+        return tell_failure(name, host, port,
+                            "its option 'dbengine' is '" + std::string(engine_name) +
+                                "', not oracle, db2, postgre, mssql, sybase or informix");
 
     XKVListOwner parameters;
     if (!options_.dbthread) {

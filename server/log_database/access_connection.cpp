@@ -87,8 +87,7 @@ void AccessConnection::received(const DEvent& event) {
 static std::string error_text(const DEvent& event) {
     const char* text = event.pRecord ? TKVListGetStringValue(event.pRecord, "dbmerror") : nullptr;
     std::string line = text ? text : "";
-    line.erase(line.find_last_not_of(" \n") + 1);
-    std::replace(line.begin(), line.end(), '\n', ' ');
+    line.erase(std::min(line.find('\n'), line.size()));  // what follows only shows the place in the statement
     return line;
 }
 

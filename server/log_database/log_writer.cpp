@@ -34,6 +34,7 @@ LogWriter::LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned 
 void LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& settings) {
     connection_ = &connection;
     settings_ = settings;
+    range_ids_ = {};
     id_range_ = settings.id_range;
     refuses_foreign_bytes_ = false;
     state_ = State::asks_for_schema;
@@ -74,7 +75,6 @@ void LogWriter::find_schema() {
     const std::string version = answer.outcome == Answer::done ? connection_->value("PARAM_VALUE") : "";
     schema_ = version == "8.0" ? LogSchema::v80 : version == "7.0" ? LogSchema::v70 : LogSchema::v6x;
     _traceHigh("Using %s Log DB Schema\n", schema_ == LogSchema::v6x ? "6.X" : version.c_str());
-    range_ids_ = {};
     prepare_inserts();
     if (state_ != State::lost) state_ = State::writes;
 }
