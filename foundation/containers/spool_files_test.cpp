@@ -131,8 +131,9 @@ TEST_F(SpooledFiles, StayAsTheyWereWhenTheDiskIsFull) {
     const bool added = files.add(records({"longer than ten bytes"}));
     const int error = errno;
     const bool split = files.split(whole, {{records({"a"})}, {records({"longer than ten bytes"})}});
+    const bool appended = files.append(whole, records({"longer than ten bytes"}));
     setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_FALSE(added || split);
+    EXPECT_FALSE(added || split || appended);
     EXPECT_EQ(error, EFBIG);
     EXPECT_THAT(texts(files), ElementsAre("a", "b"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // with the lock

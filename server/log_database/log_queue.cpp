@@ -163,7 +163,7 @@ void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view
     const auto& files = files_.list();
     const auto behind =
         std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
-    // When the disk is full, memory is better than no progress.
+    // On a full disk, memory is better than no progress.
     const bool has_files = file && files_.split(*file, {parts.begin(), parts.end()});
     auto part_file = has_files ? std::prev(behind, parts.size()) : behind;
     for (const std::string_view part : parts) {
@@ -172,6 +172,7 @@ void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view
             made.file = &*part_file++;
         else
             made.records = part;
+        made.stays_in_memory = file && !has_files;
     }
     if (file) counts_.erase(file);
     if (file && !has_files) files_.remove(*file);
@@ -190,18 +191,22 @@ bool LogQueue::is_any_taken() const {
 
 bool LogQueue::is_due(Clock::time_point now) {
     for (const LogBatch& batch : taken_)
-        if (!batch.file && now - batch.since > longest_in_memory) return true;
+        if (!batch.file && !batch.stays_in_memory && now - batch.since > longest_in_memory) return true;
     const std::lock_guard guard(lock_);
     return is_full_ || (!chunks_.empty() && now - chunks_.front().since > longest_in_memory);
+}
+
+static const char* reason_of(int error) {
+    return error == EWOULDBLOCK ? "another process uses the files of this application" : strerror(error);
 }
 
 void LogQueue::tidy() {
     const auto now = Clock::now();
     if (now < next_try_ || !is_due(now)) return;
-    if (write_all()) {
+    if (write_all(false)) {
         is_told_ = false;
     } else {
-        if (!std::exchange(is_told_, true)) events().message(11003, strerror(errno));
+        if (!std::exchange(is_told_, true)) events().message(11003, reason_of(errno));
         next_try_ = now + retry_time;
     }
     tell_losses();
@@ -209,9 +214,9 @@ void LogQueue::tidy() {
 
 // In their order. False, with errno set, when one can't be written: then it stays in memory, like all behind
 // it.
-bool LogQueue::write_all() {
+bool LogQueue::write_all(bool is_end) {
     for (LogBatch& batch : taken_) {
-        if (batch.file) continue;
+        if (batch.file || (batch.stays_in_memory && !is_end)) continue;
         batch.file = files_.add(batch.records, batch.first_id);
         if (!batch.file) return false;
         batch.records.clear();
@@ -248,8 +253,8 @@ void LogQueue::tell_losses() {
 }
 
 void LogQueue::save() {
-    if (write_all()) return;
-    const std::string reason = strerror(errno);
+    if (write_all(true)) return;
+    const std::string reason = reason_of(errno);
     size_t lost = 0;
     for (const LogBatch& batch : taken_)
         if (!batch.file) lost += count(batch);

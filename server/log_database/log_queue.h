@@ -20,10 +20,11 @@ struct LogBatch {
     const SpoolFile* file = nullptr;
     uint64_t first_id = 0;  // under which its first record may be stored, and all others with it; 0: none is
 
-    int losses = 0;           // connections that ended over it
-    bool is_sending = false;  // the limits don't touch it
-    bool is_aside = false;    // refused alone: others go first
-    bool is_plain = false;    // goes without the bytes that a database may not know
+    int losses = 0;                // connections that ended over it
+    bool is_sending = false;       // the limits don't touch it
+    bool is_aside = false;         // refused alone: others go first
+    bool stays_in_memory = false;  // until the end, behind the files that it belongs before
+    bool is_plain = false;         // goes without the bytes that a database may not know
 };
 
 class LogQueue {
@@ -79,7 +80,7 @@ private:
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts);
 
     bool is_due(Clock::time_point now);
-    bool write_all();
+    bool write_all(bool is_end);
     bool write(const Chunk& chunk);
     void tell_losses();
 

@@ -1,9 +1,12 @@
 #include "server/log_database/log_queue.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
+#include <optional>
 
 #include "foundation/files/whole_file.h"
 
@@ -14,6 +17,21 @@ using std::string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Texts = std::vector<string>;
+
+// No file can grow while this is there.
+class FullDisk {
+public:
+    FullDisk() {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit none{0, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_;
+};
 
 class WaitingRecords : public testing::Test {
 protected:
@@ -93,17 +111,22 @@ TEST_F(WaitingRecords, StayInMemoryWhenNoFileCanBeWritten) {
 }
 
 TEST_F(WaitingRecords, AreSplitUntilOneStandsAlone) {
-    for (const bool in_files : {false, true}) {
+    enum Place { memory, files, files_on_a_full_disk };
+    for (const Place place : {memory, files, files_on_a_full_disk}) {
         LogQueue queue(name);
         add(queue, 1, 5);
-        if (in_files) queue.save();
+        if (place != memory) queue.save();
+        std::optional<FullDisk> full;
+        if (place == files_on_a_full_disk) full.emplace();
         while (queue.split(*queue.next()[0])) continue;
         LogBatch* first = queue.next()[0];
         EXPECT_THAT(texts(queue.records_of(*first)), ElementsAre("1"));
         first->is_aside = true;
         EXPECT_THAT(texts(queue.records_of(*queue.next()[0])), ElementsAre("2"));
         queue.bring_back();
-        EXPECT_EQ(drain(queue), numbers(1, 5));
+        full.reset();
+        add(queue, 6, 1500);
+        EXPECT_EQ(drain(queue), numbers(1, 1500));
     }
 }
 
@@ -135,6 +158,16 @@ TEST_F(WaitingRecords, ObeyTheLimits) {
     replace_file(file, content);
     queue.limit(0, 60);
     EXPECT_THAT(drain(queue), ElementsAre("3"));
+}
+
+TEST_F(WaitingRecords, ShareAFileWhileFewCome) {
+    LogQueue queue(name);
+    for (int i = 1; i <= 5; i++) {
+        add(queue, i, i);
+        queue.save();
+    }
+    EXPECT_EQ(files(), 2U) << "with the lock";
+    EXPECT_EQ(drain(queue), numbers(1, 5));
 }
 
 TEST_F(WaitingRecords, VanishWhenStorageIsSwitchedOff) {

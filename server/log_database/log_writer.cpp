@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "foundation/threads/seldom.h"
 #include "server/events.h"
 
 namespace {
@@ -19,6 +20,13 @@ size_t count_records(std::string_view records) {
     size_t count = 0;
     for (LogQueue::Record record; LogQueue::next_record(records, record);) count++;
     return count;
+}
+
+void tell_unreadable(std::string_view record) {
+    static Seldom unreadable(10);
+    record = record.substr(0, 10'000);
+    if (unreadable.happened())
+        events().message_data(11001, static_cast<int>(record.size()), record.data(), LOG_DATA_FMT_HEX);
 }
 
 }  // namespace
@@ -219,8 +227,7 @@ bool LogWriter::send_rows(std::string_view records, bool is_plain, uint64_t& fir
     bool is_first = true;
     for (LogQueue::Record record; LogQueue::next_record(records, record);) {
         if (!row_.read(record.packed)) {
-            events().message_data(11001, static_cast<int>(record.packed.size()), record.packed.data(),
-                                  LOG_DATA_FMT_HEX);
+            tell_unreadable(record.packed);
             continue;
         }
         if (filter_.isMessageDisabled(row_.message)) continue;
