@@ -98,7 +98,6 @@ bool Database::mfExec(const char* sql) {
 
 void Database::mfExecTogether(const std::vector<const char*>& statements,
                               const std::function<bool(bool succeeded)>& done) {
-    if (!connection_ || lost_ || batches()) return;
     connection_->ExecuteTogether(statements,
                                  [&](bool succeeded) { return done(outcome(succeeded, "Execute SQL")); });
 }

@@ -30,6 +30,9 @@ public:
     bool mfProcedure(const char* call);
     IDBResult& result() { return *result_; }  // of the last of these two
     bool mfExec(const char* sql);
+    bool is_faster_together() {
+        return connection_ && !lost_ && !batches() && connection_->IsFasterTogether();
+    }
     // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on.
     void mfExecTogether(const std::vector<const char*>& statements,
                         const std::function<bool(bool succeeded)>& done);

@@ -68,7 +68,7 @@ void fnSendToClient(MessageOwner reply) {
     const auto packed = std::make_unique_for_overwrite<unsigned char[]>(static_cast<size_t>(size));
     if (const int written = msg_pack(reply.get(), packed.get(), size); written > 0)
         conn_write(hub, packed.get(), written);
-    while (waiting_output() > most_output) poll_hub(100);
+    while (waiting_output() > most_output) poll_hub(10);
 }
 
 void send_at_once() {

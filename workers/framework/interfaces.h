@@ -78,9 +78,10 @@ public:
     virtual IDBResult* ExecuteSelect(const char* sql, int rows) = 0;  // at most this many rows; below 0: all
     virtual IDBResult* ExecuteSP(const char* call) = 0;
     virtual bool ExecuteSQL(const char* sql, int bind) = 0;  // one statement, whose rows nobody wants
-    // These wait together. A vendor that is faster with many at once runs as many of the first as it likes,
-    // each as ExecuteSQL; `done` hears of each in turn, while the status is its own, and nothing follows its
-    // false.
+    // Statements that wait together, for vendors that are at present faster with many at once. As many of the
+    // first as they like run, each as ExecuteSQL; `done` hears of each in turn, while the status is its own,
+    // and nothing follows its false.
+    virtual bool IsFasterTogether() { return false; }
     virtual void ExecuteTogether(const std::vector<const char*>& /*statements*/,
                                  const std::function<bool(bool succeeded)>& /*done*/) {}
     // Runs what stands between the separators until one fails.

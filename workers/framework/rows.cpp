@@ -64,6 +64,7 @@ bool Worker::send_batches() {
         msg_add_binary_attrib(batch.get(), SATR_HEADER, header.data(), static_cast<int>(header.size()));
         msg_add_binary_attrib(batch.get(), SATR_RECORDS, rows.data(), static_cast<int>(rows.size()));
         fnSendToClient(std::move(batch));
+        send_at_once();  // the hub reads while the next ones are fetched
         if (Verbose) dblog("rows retrieved (%d)\n", count);
         rows.clear();
         count = 0;

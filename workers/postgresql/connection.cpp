@@ -183,14 +183,18 @@ void DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send
     PQexitPipelineMode(connection);
 }
 
-// Only inside a transaction: outside of one a failure would undo what was answered before it.
+// Outside of a transaction a failure would undo what was answered before it.
+bool DBConnection::IsFasterTogether() {
+    return PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS;
+}
+
 void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
                                    const std::function<bool(bool succeeded)>& done) {
     const auto fits = [](const char* sql) {
         return begins_with(sql, {"insert", "update", "delete"}) && is_one_command(sql);
     };
     const auto count = static_cast<size_t>(std::ranges::find_if_not(statements, fits) - statements.begin());
-    if (PQtransactionStatus(connection_.get()) != PQTRANS_INTRANS || count < 2) return;
+    if (count < 2) return;
     status_.clear();
     result_.Release();
     pipeline(
@@ -234,7 +238,7 @@ bool DBConnection::execute(const std::string& name, int columns, int rows, const
     status_.clear();
     result_.Release();
     const auto row = [&](size_t i) { return values + i * static_cast<size_t>(columns); };
-    if (PQtransactionStatus(connection_.get()) != PQTRANS_INTRANS) {
+    if (!IsFasterTogether()) {
         for (int i = 0; i < rows; i++)
             if (!succeeded(Postgres<PGresult>(PQexecPrepared(connection_.get(), name.c_str(), columns, row(i),
                                                              nullptr, nullptr, 0))

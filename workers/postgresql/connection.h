@@ -28,6 +28,7 @@ public:
     IDBResult* ExecuteSelect(const char* sql, int rows) override;
     IDBResult* ExecuteSP(const char* call) override;
     bool ExecuteSQL(const char* sql, int bind) override;
+    bool IsFasterTogether() override;
     void ExecuteTogether(const std::vector<const char*>& statements,
                          const std::function<bool(bool succeeded)>& done) override;
     bool ExecuteScript(const char* script, const char* separator) override;
