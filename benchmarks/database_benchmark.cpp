@@ -84,6 +84,7 @@ int work(int port, int number) {
     for (std::string input, output;; output.clear()) {
         receive(fd, input, [&](const char* data, size_t size) {
             const Packet request(data, size);
+            if (request.id() == MSG_DISCONNECTED) _exit(0);
             char buffer[200];
             GCMessage answer(request.id() == MSG_OPENDB ? MSG_DBOPENED : MSG_SQLEXECUTED, buffer,
                              sizeof buffer);

@@ -24,7 +24,8 @@ struct LibraryError {
 std::deque<LibraryError> errors;
 int verbose = 1;
 
-std::array<HandleOwner, 1024> handles;
+// Never destroyed: at the end of the process nobody serves them any more.
+auto& handles = *new std::array<HandleOwner, 1024>;
 
 int place(int code, const char* format, va_list values) {
     char text[256];

@@ -14,7 +14,7 @@ struct ServingThread {
 
     explicit ServingThread(TLogServerHandle log) : server(*Loop::current(), log) {}
 };
-std::unique_ptr<ServingThread> serving;
+ServingThread* serving = nullptr;
 
 class SessionLink : public ServerLink {
 public:
@@ -59,7 +59,7 @@ void link_to_session(const HandleOwner& handle, int workers) {
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
     if (serving)
         return fail(database_error::DBLInvalidParam, "The thread that serves database workers is there");
-    serving = std::make_unique<ServingThread>(log);
+    serving = new ServingThread(log);
     load(options);
     const TKVList* section = TKVListGetListValueU(options, "TarnwickThread");
     const auto option = [section](const char* name, const char* otherwise) {
@@ -84,7 +84,7 @@ void DStopTarnwickThread(int abandon) {
         handle->link.reset();  // what it is asked now fails, until it is closed
     }
     end_delay(abandon != 0);
-    serving.reset();
+    delete std::exchange(serving, nullptr);
 }
 
 int DUpdateThreadOptions(const TKVList* options) {

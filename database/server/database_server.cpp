@@ -14,9 +14,18 @@ DatabaseServer::~DatabaseServer() {
     // Nobody polls for them any more.
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (const auto& worker : std::exchange(released_, {})) worker->end_within(deadline);
-    trace(1, "workers started: %d, failed to start: %d, stopped: %d, failed to stop: %d, expired: %d\n",
-          processes.started, processes.failed_starts, processes.stopped, processes.failed_stops,
-          processes.expired);
+    print("Process manager statistics", "ProcessStatistics",
+          {{"error_start_count", processes.failed_starts},
+           {"successfully_start_count", processes.started},
+           {"error_stop_count", processes.failed_stops},
+           {"successfully_stop_count", processes.stopped},
+           {"time_expired_count", processes.expired}});
+}
+
+void DatabaseServer::print(const char* title, const std::string& name, Counters counters) {
+    comlib_printf(0, "   /%-24s %s\n", title, name.c_str());
+    for (const auto& [counter, value] : counters)
+        comlib_printf(0, "    %-25s = %s\n", counter, std::to_string(value).c_str());
 }
 
 void DatabaseServer::trace(int level, const char* format, ...) const {

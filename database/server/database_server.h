@@ -37,7 +37,10 @@ public:
     }
     bool is_verbose(int level) const { return options.verbose >= level; }
     // For developers, from this debug level on.
+    bool traces(int level) const { return options.debug >= level; }
     void trace(int level, const char* format, ...) const __attribute__((format(printf, 3, 4)));
+    using Counters = std::initializer_list<std::pair<const char*, int64_t>>;
+    static void print(const char* title, const std::string& name, Counters counters);
 
     int new_session() { return ++last_session_; }
     int new_worker() { return last_worker_++; }

@@ -25,7 +25,9 @@ Session::Session(DatabaseServer& server, DatabaseAccess access, int workers, Lis
       access_(std::move(access)),
       workers_wanted_(workers > 0 ? workers : server.options.number("dbprocesses_per_client")),
       listener_(std::move(listener)),
-      opens_(opens) {}
+      opens_(opens) {
+    server.trace(3, "Connection ID %d was initialized successfully.\n", id_);
+}
 
 Session::~Session() {
     close();
@@ -37,6 +39,7 @@ bool Session::ask(const void* data, size_t size) {
     if (state_ == State::Over) return false;
     const Packet request(data, size);
     const int id = request.request();
+    server_.trace(5, "Request ID: %d, Connection ID: %d, type: %d was put into queue.\n", id, id_, request.id());
     switch (request.id()) {
         case MSG_REGISTER:
         case MSG_REGAPP:
@@ -102,6 +105,7 @@ void Session::forward(Worker& worker, const Packet& request) {
         server_.log(10739, std::string(request.text(SATR_SQLCMD)).c_str());
     if (server_.is_verbose(3)) server_.log(10737, request.request(), application_name, worker.name().c_str());
     worker.ask(request.request(), request.id(), request.data(), request.size());
+    server_.trace(4, "Request ID %d is sent to Dravel\n", request.request());
 }
 
 void Session::forward_waiting() {
@@ -134,13 +138,21 @@ void Session::tell_now() {
     while (!replies_.empty()) {
         const std::string reply = std::move(replies_.front());
         replies_.pop_front();
-        if (!is_closed_) listener_(Packet(reply.data(), reply.size()));
+        hand_over(Packet(reply.data(), reply.size()));
     }
 }
 
 void Session::tell(const Packet& reply) {
     if (!replies_.empty()) tell_now();
-    if (!is_closed_) listener_(reply);
+    hand_over(reply);
+}
+
+void Session::hand_over(const Packet& reply) {
+    if (is_closed_) return;
+    if (server_.traces(3))
+        server_.trace(3, "Response message '%s' for request ID %d is forwarded into Client (connection ID %d)\n",
+                      DGetMessageName(reply.id()), reply.request(), id_);
+    listener_(reply);
 }
 
 // ---- opening --------------------------------------------------------------------------------------------
@@ -171,6 +183,7 @@ KVListOwner Session::complete_options(KVListOwner options) const {
     TKVList* given = TKVListGetListValueU(options.get(), "dravel");
     for (const TKVPair* pair = defaults->list; pair; pair = pair->kv_next) {
         if (TKVListGetPairIC(given, pair->key)) continue;
+        server_.trace(5, "Add default '%s' option into the DAP.\n", pair->key);
         pair->type == KVTypeInt ? TKVListAddInt(given, pair->key, pair->_value._int_value)
                                 : TKVListAddString(given, pair->key, pair->_value._string_value);
     }
@@ -281,6 +294,7 @@ void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
 Worker* Session::expected(CONN_HANDLE* stranger, const Packet& first) {
     if (first.id() != MSG_REGISTER) {
         server_.log(10736, first.id(), application_name);
+        server_.trace(4, "Unexpected message '%d' from unregistered client '%d'\n", first.id(), number_of(stranger));
         return nullptr;
     }
     const int number = first.integer(IATR_NCLIENT);
@@ -289,6 +303,7 @@ Worker* Session::expected(CONN_HANDLE* stranger, const Packet& first) {
     });
     if (first.text(SATR_PROTOCOL) == database_protocol_name && found != workers_.end()) return found->get();
     server_.log(10727, number_of(stranger));
+    server_.trace(4, "Registration request from client '%d' is invalid; client is closed\n", number_of(stranger));
     return nullptr;
 }
 
@@ -345,6 +360,7 @@ void Session::lose() {
 void Session::close() {
     is_closed_ = true;
     if (state_ == State::Over) return;
+    server_.trace(3, "Connection ID %d is set to be closed by Client\n", id_);
     // What was asked before the close is still worked, by a worker that can be told of it.
     if (state_ == State::Open && workers_[0]->is_connected())
         for (const Waiting& waiting : waiting_)

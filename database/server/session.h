@@ -69,6 +69,7 @@ private:
     void first_words(CONN_HANDLE* stranger, conn_queue* received);
     Worker* expected(CONN_HANDLE* stranger, const Packet& first);
 
+    void hand_over(const Packet& reply);
     void abandon(const Packet& request);
     void answer(GCMessage& reply, int request);
     void answer_error(int request, int code, const std::string& text);

@@ -86,7 +86,15 @@ void Worker::release() {
     session_ = nullptr;
     deadline_.stop();
     if (is_gone()) return;
-    if (server_.options.debug > 0 && server_.options.text("dump_connection") == "1") print_counters();
+    if (server_.traces(1) && server_.options.text("dump_connection") == "1")
+        DatabaseServer::print("Statistics", name_,
+                              {{"req_rcvd", counters_.req_rcvd},
+                               {"req_sent", counters_.req_sent},
+                               {"data_rcvd", counters_.data_rcvd},
+                               {"data_sent", counters_.data_sent},
+                               {"msg_error", counters_.msg_error},
+                               {"msg_log", counters_.msg_log}});
+    server_.trace(3, "Process %s termination request\n", name_.c_str());
     server_.keep_until_it_ends(shared_from_this());
     if (!connection_) return stop();
     GCMessage end(MSG_DISCONNECTED, nullptr, 0);
@@ -101,6 +109,7 @@ void Worker::release() {
 }
 
 void Worker::stop() {
+    server_.trace(3, "Terminate %s\n", name_.c_str());
     disconnect();
     const int refused = process_ ? process_->ask_to_end() : ESRCH;
     if (refused == 0) {
@@ -131,15 +140,6 @@ void Worker::forget_when_gone() {
     if (!session_ && is_gone()) server_.forget(shared_from_this());
 }
 
-void Worker::print_counters() const {
-    const std::pair<const char*, int64_t> counters[] = {
-        {"req_rcvd", counters_.req_rcvd},   {"req_sent", counters_.req_sent},
-        {"data_rcvd", counters_.data_rcvd}, {"data_sent", counters_.data_sent},
-        {"msg_error", counters_.msg_error}, {"msg_log", counters_.msg_log}};
-    server_.trace(1, "/%-24s %s\n", "Statistics", name_.c_str());
-    for (const auto& [name, value] : counters) server_.trace(1, "  %-25s = %lld\n", name, (long long)value);
-}
-
 // ---- its connection -------------------------------------------------------------------------------------
 
 void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
@@ -148,6 +148,7 @@ void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
     was_registered_ = true;
     deadline_.stop();
     version_ = registration.integer(IATR_PROTOCOL_VERSION);
+    server_.trace(3, "Set process %s owner\n", name_.c_str());
     server_.log(10745, program_.c_str(), version_ >> 16 & 0xFFFF, version_ & 0xFFFF,
                 identity(*session_, copy_).c_str());
 }

@@ -57,7 +57,6 @@ private:
     void forget_answered(const Packet& reply);
     void disconnect();
     void forget_when_gone();
-    void print_counters() const;
 
     DatabaseServer& server_;
     Session* session_;  // null once released
