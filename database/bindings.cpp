@@ -185,7 +185,13 @@ int DExecuteBindingEx(int number, int binding, DBindingData* data, int transacti
     const HandleOwner handle = find_handle_with_bindings(number);
     if (!handle) return -1;
     if (!data) return fail(*handle, DBLInvalidParam, "stream Invalid binding data");
-    const bool is_text = handle->version() < VERSION_BINARY_DATA;
+    const auto form = [](int version) {
+        return (version >= VERSION_BINARY_DATA) + (version >= VERSION_NULL_INDICATORS);
+    };
+    if (form(data->version) != form(handle->version()))
+        return fail(*handle, DBLIncompatibleVersion,
+                    "The binding data was made for another server's version");
+    const bool is_text = form(data->version) == 0;
     HeapText text(is_text && data->data ? XKVListToString(data->data) : nullptr);
     bool is_packed = !is_text || text;
     if (!is_text && data->data) {  // a list of records

@@ -225,7 +225,7 @@ int DBindingXKVListAddNull(XKVList* record, const char* name);
 
 // ---- arrays and large objects ---------------------------------------------------------------------------
 
-int DArrayDataAdd(XKVList** block, XKVList* record);
+int DArrayDataAdd(XKVList** block, XKVList* record);  // takes the record, also when it fails
 int DArrayDataClear(XKVList** block);
 int DInsertArrayValues(int handle, const char* statement, int rows, int variables, const int* lengths,
                        const void* const* columns);

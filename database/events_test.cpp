@@ -67,6 +67,21 @@ TEST_F(DatabaseTest, AnswersEveryRequestWhenItsWorkerOrDatabaseIsLost) {
     }
 }
 
+TEST_F(DatabaseTest, TellsOfAWorkerThatDiesWhileItOpensTheDatabase) {
+    for (const bool takes_the_open : {false, true}) {
+        SCOPED_TRACE(takes_the_open);
+        const int handle = open();
+        const int request = DExecSQL(handle, "1");
+        ScriptedWorker worker = this->worker(takes_the_open);
+        worker.enter(takes_the_open);
+        if (takes_the_open) worker.take();
+        worker.leave();
+        EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, database_error::notConnected, request, ""}));
+        EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+        DCloseServer(handle);
+    }
+}
+
 TEST_F(DatabaseTest, SaysAtOnceWhyAWorkerCantBeStarted) {
     const std::pair<std::string, std::string> cases[] = {
         {"/nowhere/worker", "No such file or directory"},

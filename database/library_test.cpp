@@ -1,5 +1,6 @@
 #include "database/library.h"
 #include "database/testing.h"
+#include "peers/agent_client.h"
 
 using testing::ElementsAre;
 
@@ -48,8 +49,21 @@ TEST_F(DatabaseTest, ACallbackMayCloseItsHandleAndOpenAnother) {
     };
     worker.leave();
     EXPECT_EQ(next_event().id, MSG_CONNLOST);
-    open_worker(1);
+    react = [&](const DEvent& event) { DCloseServer(event.nServer); };
+    ScriptedWorker second = open_worker(1);
     EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    EXPECT_EQ(second.take().id(), MSG_DISCONNECTED);
+}
+
+TEST_F(DatabaseTest, ThreadMonitoringIsOnForExactlyTrue) {
+    DStopTarnwickThread(0);
+    for (const auto& [value, result] : {std::pair("TRUE", -1), std::pair("true", 0)}) {
+        const KVListOwner options(TKVListFromString(
+            ("(\"TarnwickThread\"=(\"hangup_enabled\"=\"" + std::string(value) + "\"))").c_str()));
+        EXPECT_EQ(DInitTarnwickThread(nullptr, options.get()), 1);
+        EXPECT_EQ(SVKLayer_ThreadMonitoring_Alive(), result);
+        DStopTarnwickThread(0);
+    }
 }
 
 TEST_F(DatabaseTest, EventsWaitForASynchronousCall) {

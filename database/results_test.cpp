@@ -92,3 +92,14 @@ TEST(Results, RecordsOfBothForms) {
     EXPECT_EQ(first_pair(handle, MSG_RETRIEVED), "PHOTO");
     EXPECT_EQ(first_pair(handle, MSG_VERSION), "Photo");  // no names of columns
 }
+
+TEST(Results, CassandraRows) {
+    Reply reply(MSG_RETRIEVED_CASS);
+    reply.with(IATR_COLS, 2).with(IATR_ROWS, 1).with(SATR_HEADER, stream("a|b|"));
+    reply.with(SATR_RECORDS, stream("1|2|")).with(CASSANDRA_OFFSETS, std::string("xy"));
+    const auto rows = read_cassandra_rows(Packet(reply.get_buffer(), reply.get_size()));
+    ASSERT_TRUE(rows);
+    EXPECT_STREQ(rows->records.names[1], "b");
+    EXPECT_STREQ(rows->records.values[1], "2");
+    EXPECT_EQ(std::string(static_cast<const char*>(rows->records.offsets), 2), "xy");
+}

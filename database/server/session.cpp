@@ -39,7 +39,8 @@ bool Session::ask(const void* data, size_t size) {
     if (state_ == State::Over) return false;
     const Packet request(data, size);
     const int id = request.request();
-    server_.trace(5, "Request ID: %d, Connection ID: %d, type: %d was put into queue.\n", id, id_, request.id());
+    server_.trace(5, "Request ID: %d, Connection ID: %d, type: %d was put into queue.\n", id, id_,
+                  request.id());
     switch (request.id()) {
         case MSG_REGISTER:
         case MSG_REGAPP:
@@ -143,6 +144,7 @@ void Session::tell_now() {
 }
 
 void Session::tell(const Packet& reply) {
+    const auto alive = shared_from_this();
     if (!replies_.empty()) tell_now();
     hand_over(reply);
 }
@@ -150,7 +152,8 @@ void Session::tell(const Packet& reply) {
 void Session::hand_over(const Packet& reply) {
     if (is_closed_) return;
     if (server_.traces(3))
-        server_.trace(3, "Response message '%s' for request ID %d is forwarded into Client (connection ID %d)\n",
+        server_.trace(3,
+                      "Response message '%s' for request ID %d is forwarded into Client (connection ID %d)\n",
                       DGetMessageName(reply.id()), reply.request(), id_);
     listener_(reply);
 }
@@ -278,7 +281,7 @@ void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
     if (!next) return;
     const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
     const Packet first(next->req_data, size_t(next->req_length));
-    Worker* worker = expected(stranger, first);
+    const std::shared_ptr<Worker> worker = expected(stranger, first);
     strangers_.erase(stranger);
     if (!worker) {
         ConnClose(stranger, 0);
@@ -291,26 +294,28 @@ void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
 }
 
 // The worker that registers with this message. Its number counts once only: whoever has it gets the password.
-Worker* Session::expected(CONN_HANDLE* stranger, const Packet& first) {
+std::shared_ptr<Worker> Session::expected(CONN_HANDLE* stranger, const Packet& first) {
     if (first.id() != MSG_REGISTER) {
         server_.log(10736, first.id(), application_name);
-        server_.trace(4, "Unexpected message '%d' from unregistered client '%d'\n", first.id(), number_of(stranger));
+        server_.trace(4, "Unexpected message '%d' from unregistered client '%d'\n", first.id(),
+                      number_of(stranger));
         return nullptr;
     }
     const int number = first.integer(IATR_NCLIENT);
     const auto found = std::find_if(workers_.begin(), workers_.end(), [number](const auto& worker) {
         return worker->number() == number && worker->is_expected();
     });
-    if (first.text(SATR_PROTOCOL) == database_protocol_name && found != workers_.end()) return found->get();
+    if (first.text(SATR_PROTOCOL) == database_protocol_name && found != workers_.end()) return *found;
     server_.log(10727, number_of(stranger));
-    server_.trace(4, "Registration request from client '%d' is invalid; client is closed\n", number_of(stranger));
+    server_.trace(4, "Registration request from client '%d' is invalid; client is closed\n",
+                  number_of(stranger));
     return nullptr;
 }
 
 void Session::open_database(Worker& worker) {
     state_ = State::Open;
     const int message = worker.copy() ? MSG_RECONNECT : MSG_OPENDB;
-    const int request = open_request_++;
+    const int request = opens_ == with_request_id ? open_request_ : open_request_++;
     GCMessage open(unsigned(message), nullptr, 0);
     open.add_int_attrib(IATR_REQUESTID, request);
     open.add_string_attrib(SATR_USERNAME, access_.user.c_str());

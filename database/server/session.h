@@ -67,7 +67,7 @@ private:
 
     void on_event(const CONN_EVENT& event) override;
     void first_words(CONN_HANDLE* stranger, conn_queue* received);
-    Worker* expected(CONN_HANDLE* stranger, const Packet& first);
+    std::shared_ptr<Worker> expected(CONN_HANDLE* stranger, const Packet& first);
 
     void hand_over(const Packet& reply);
     void abandon(const Packet& request);

@@ -131,9 +131,9 @@ void Worker::end_within(Clock::time_point deadline) {
         if (ConnPollConnection(connection_, CONN_POLL_CONNECTION, std::min(left(), 10), nullptr) >=
             CONN_ERROR_INIT)
             break;
-    if (process_ && process_->wait_for_end(0)) return disconnect();
+    if (!process_ || process_->wait_for_end(left())) return disconnect();
     stop();
-    if (process_) process_->wait_for_end(std::max(left(), 100));
+    process_->wait_for_end(100);
 }
 
 void Worker::forget_when_gone() {
