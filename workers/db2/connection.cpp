@@ -99,7 +99,7 @@ void DBConnection::Disconnect() {
 }
 
 bool DBConnection::SetAutoCommit(bool on) {
-    if (on && rolled_back_) return CommitTran();  // as the vendor would, but for the check
+    if (on && rolled_back_) return CommitTran();  // since switching it on commits
     if (!check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on))) return false;
     auto_commit_ = on;
     return true;

@@ -145,11 +145,11 @@ bool DBBinding::lay_out(Column& column, size_t rows, LobWrites& writes) {
     for (size_t row = 0; row < rows; ++row) {
         const char* const value = column.values[row];
         column.indicators[row] = value ? 0 : -1;
-        if (!value) continue;
+        if (!value && !column.lobs) continue;
         char* const element = column.elements.data() + row * column.element_size;
-        const size_t length = strlen(value);
-        if (column.lobs) {
-            OCILobLocator* const locator = column.lobs->emptied(row);
+        const size_t length = value ? strlen(value) : 0;
+        if (column.lobs) {  // also for a NULL, since the vendor may look at every one
+            OCILobLocator* const locator = column.lobs->emptied(row, length);
             if (!locator) {
                 dblog("ERROR. Can't set value for '%s' column in %zu row (length: %zu).\n",
                       column.name.c_str(), row, length);

@@ -37,13 +37,13 @@ bool TemporaryLobs::reserve(size_t count) {
 }
 
 // A new value only covers the start of an old one, and what is longer in characters may be shorter in bytes.
-OCILobLocator* TemporaryLobs::emptied(size_t number) {
+OCILobLocator* TemporaryLobs::emptied(size_t number, size_t size) {
     Lob& lob = lobs_[number];
     if (lob.has_value &&
         !connection_.succeeded(g_OCILobTrim2(connection_.service(), connection_.error(), lob.locator, 0))) {
         return nullptr;
     }
-    lob.has_value = true;
+    lob.has_value = size > 0;
     return lob.locator;
 }
 

@@ -10,9 +10,9 @@ public:
     TemporaryLobs(const TemporaryLobs&) = delete;
     ~TemporaryLobs();
 
-    bool reserve(size_t count);          // they stay for the next execution
-    OCILobLocator* emptied(size_t lob);  // ready for a value; null after a failure
-    void forget();                       // the session that they were in is gone
+    bool reserve(size_t count);                       // they stay for the next execution
+    OCILobLocator* emptied(size_t lob, size_t size);  // ready for so many bytes; null after a failure
+    void forget();                                    // the session that they were in is gone
 
 private:
     struct Lob {
