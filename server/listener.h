@@ -38,6 +38,7 @@ public:
     void send_own_event(int id, std::string text);
 
 private:
+    using CGService::create;
     void close();
 
     int eventsHandler(CONN_EVENT* event);
