@@ -433,6 +433,24 @@ TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
     }
 }
 
+TEST_F(HubTest, AnOutputThatNobodyReadsHoldsUpNobody) {
+    end_hub();
+    hub.emplace(HUB " -host 127.0.0.1 -app Hub -log-verbose debug -log-debug stdout -port " +
+                std::to_string(service_port));
+    ASSERT_TRUE(wait_until([this] { return !Client(port).confirm().empty(); }));
+    Client subscriber(port), sender(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    const string event = message(500);
+    for (int i = 0; i < 5000; i++) {  // each is told with several lines
+        sender.send(event);
+        ASSERT_EQ(subscriber.read(), event);
+    }
+    hub->signal(SIGTERM);
+    EXPECT_EQ(hub->exit_code(10'000), 0);
+    hub.reset();
+}
+
 // The agent has a thread, and asks the hub for a run mode when it registers.
 class Agent {
 public:
