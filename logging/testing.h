@@ -16,9 +16,9 @@
 
 inline CGLogServer* program_log;  // what the libraries print and log into
 
-// False when it doesn't come to pass within ten seconds.
+// False when it doesn't come to pass within half a minute.
 inline bool wait_until(const std::function<bool()>& is_so) {
-    for (int i = 0; i < 1000 && !is_so(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (int i = 0; i < 3000 && !is_so(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return is_so();
 }
 

@@ -28,7 +28,7 @@ inline std::string bytes(const std::string& digits) {
 
 inline std::vector<int> logged_events;  // their ids
 
-inline bool poll_until(const std::function<bool()>& done, int milliseconds = 5000) {
+inline bool poll_until(const std::function<bool()>& done, int milliseconds = 30'000) {
     for (const int64_t end = g_clock64() + milliseconds; !done();)
         if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 5, nullptr) >= CONN_ERROR_INIT) return false;
     return true;
@@ -40,7 +40,7 @@ public:
     explicit StandInHub(int port = 0) {
         const int on = 1;
         setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-        const timeval patience{5, 0};
+        const timeval patience{30, 0};
         setsockopt(listener_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         sockaddr_in at{};
         at.sin_family = AF_INET;
@@ -62,7 +62,7 @@ public:
 
     void accept() {
         client_ = ::accept(listener_, nullptr, nullptr);
-        const timeval patience{5, 0};
+        const timeval patience{30, 0};
         setsockopt(client_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     }
     bool has_visitor() const {  // whom accept() would let in at once

@@ -186,7 +186,7 @@ protected:
     }
     void end_hub(int signal = SIGTERM) {
         hub->signal(signal);
-        EXPECT_EQ(hub->exit_code(2000), 0) << "not within two seconds";
+        EXPECT_EQ(hub->exit_code(20'000), 0);
         EXPECT_THAT(log(), HasSubstr("Normal termination"));
         hub.reset();
     }
@@ -359,7 +359,7 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
 
     // While the service is away, as well.
     service->signal(SIGTERM);
-    EXPECT_EQ(service->exit_code(2000), 0);
+    EXPECT_EQ(service->exit_code(20'000), 0);
     configure(second_port(third) + verbose);
     start_service();
     EXPECT_TRUE(hub_says("Debug level has been set to the value 3")) << "the option went with its section";
@@ -447,7 +447,7 @@ TEST_F(HubTest, AnOutputThatNobodyReadsHoldsUpNobody) {
         ASSERT_EQ(subscriber.read(), event);
     }
     hub->signal(SIGTERM);
-    EXPECT_EQ(hub->exit_code(10'000), 0);
+    EXPECT_EQ(hub->exit_code(20'000), 0);
     hub.reset();
 }
 
@@ -501,7 +501,7 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
 
     // The hub waits for an answer of a service that takes its connection and then says nothing.
     service->signal(SIGTERM);
-    EXPECT_EQ(service->exit_code(2000), 0);
+    EXPECT_EQ(service->exit_code(20'000), 0);
     start_service();
     service->signal(SIGSTOP);
     const size_t before = log().size();

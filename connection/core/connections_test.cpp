@@ -128,10 +128,11 @@ TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     conn_set_max_timeout(60);
     const std::string data(20'000'000, 'x');
     ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
-    poll_until([] { return false; }, 30);
     const auto last_after_check = [&](int expected) {
-        EXPECT_EQ(ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0), CONN_SUCCESS);
-        return poll_until([&] { return heard[accepted].events.back() == expected; });
+        return poll_until([&] {
+            ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0);
+            return heard[accepted].events.back() == expected;
+        });
     };
     EXPECT_TRUE(last_after_check(CONN_EVENT_SEND_TIMEOUT));
     EXPECT_EQ(ConnClose(accepted, 1), CONN_PENDING);
@@ -156,13 +157,9 @@ TEST_P(Connections, OutputThatWaitsKnowsWhenThePeerLastTookSome) {
     };
     const std::string data(40'000'000, 'x');
     ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
-    poll_until([] { return false; }, 50);
-    usleep(50'000);
-    EXPECT_GE(idle_now(), 50);
+    EXPECT_TRUE(poll_until([&] { return idle_now() >= 50; }));
     const int64_t begin = g_clock64();
-    for (size_t taken = 0; taken < 5'000'000; taken += peer->read(1'000'000))
-        ConnPoll(CONN_POLL_ALL, 0, nullptr);
-    EXPECT_LE(idle_now(), g_clock64() - begin);
+    EXPECT_TRUE(poll_until([&] { return peer->read(1'000'000), idle_now() <= g_clock64() - begin; }));
 }
 
 TEST_P(Connections, WhoHasWaitedLongestFreesTheMemoryOfAll) {
@@ -331,18 +328,24 @@ TEST_P(Connections, TimersOfAConnectionEndWithIt) {
     const auto peer = peer_of_server();
     std::vector<std::pair<CONN_HANDLE*, int>> expired;
     react = [&](CONN_EVENT& event) {
-        if (event.event == CONN_EVENT_TIMER) expired.emplace_back(event.handle, event.id);
+        if (event.event != CONN_EVENT_TIMER) return;
+        expired.emplace_back(event.handle, event.id);
+        if (event.handle == accepted) ConnClose(accepted, 0);  // the other one may be due by now
     };
-    CONN_HTIMER *first = nullptr, *late = nullptr;
+    CONN_HTIMER *first = nullptr, *late = nullptr, *last = nullptr;
     ASSERT_EQ(ConnCreateConnectionTimer(accepted, 10, 0, &first), CONN_SUCCESS);
     ASSERT_EQ(ConnCreateConnectionTimer(accepted, 60, 0, &late), CONN_SUCCESS);
     CONN_HANDLE* const before = accepted;
     ASSERT_TRUE(poll_until([&] { return !expired.empty(); }));
-    ConnClose(accepted, 0);
     const auto next = peer_of_server();  // in the same place
     EXPECT_EQ(ConnIsValidConnection(before), CONN_SUCCESS);
-    poll_until([] { return false; }, 100);
-    EXPECT_THAT(expired, ElementsAre(std::pair(before, static_cast<int>(reinterpret_cast<intptr_t>(first)))));
+    const CONN_CREATE how = info();
+    ASSERT_EQ(ConnCreateTimer(&how, on_event, 60, &last), CONN_SUCCESS);
+    const auto id = [](CONN_HTIMER* timer) { return static_cast<int>(reinterpret_cast<intptr_t>(timer)); };
+    const int last_id = id(last);
+    ASSERT_TRUE(poll_until([&] { return expired.back().second == last_id; }));
+    EXPECT_EQ(expired.size(), 2u);
+    EXPECT_EQ(expired[0], std::pair(before, id(first)));
 }
 
 TEST_P(Connections, ACallbackMayEndTheLibrary) {

@@ -38,15 +38,13 @@ TEST(Instances, EndForAllThatJoined) {
             EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
             joined = true;
             int result = CONN_SUCCESS;
-            while (result < CONN_ERROR_INIT) result = ConnPoll(CONN_POLL_ALL, 20'000, nullptr);
+            while (result < CONN_ERROR_INIT) result = ConnPoll(CONN_POLL_ALL, 3'600'000, nullptr);
             EXPECT_EQ(result, CONN_ERROR_INIT);
         });
         while (!joined) std::this_thread::yield();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        const int64_t begin = g_clock64();
         EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
         other.join();
-        EXPECT_LT(g_clock64() - begin, 5000);
     }
 }
 

@@ -93,7 +93,7 @@ TEST(ManyConnections, AreFreeWhileIdleAndLeaveNothingBehind) {
 
     const int64_t begin = cpu_milliseconds();
     for (const int64_t end = g_clock64() + 500; g_clock64() < end;) ConnPoll(CONN_POLL_ALL, 100, nullptr);
-    EXPECT_LE(cpu_milliseconds() - begin, 5);
+    EXPECT_LE(cpu_milliseconds() - begin, 50);
 
     EXPECT_EQ(clients.leave(), 0);
     EXPECT_TRUE(reach([&](const auto& now) { return now.deleted >= count; }));

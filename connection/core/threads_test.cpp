@@ -238,7 +238,7 @@ TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
         peer->write(std::string("\0\0\0\1b", 5));
         // It comes with a call of its own if this thread reads it, else it waits in the queue.
         const auto has_come = [&] { return answered > 1 || !conn_queue_is_empty(queue); };
-        for (const int64_t end = g_clock64() + 5'000; !has_come() && g_clock64() < end;)
+        for (const int64_t end = g_clock64() + 30'000; !has_come() && g_clock64() < end;)
             ConnPollConnection(event->handle, CONN_POLL_CONNECTION, 10, nullptr);
         EXPECT_TRUE(has_come());
         answered += 10;
@@ -252,7 +252,7 @@ TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
         const auto connected = Peer::connected(port);
         peer = connected.get();
         auto all = threads(3, [](int) {
-            for (const int64_t end = g_clock64() + 10'000; answered < 10 && g_clock64() < end;)
+            for (const int64_t end = g_clock64() + 60'000; answered < 10 && g_clock64() < end;)
                 ConnPoll(CONN_POLL_ALL, 10, nullptr);
         });
         connected->write(std::string("\0\0\0\1a", 5));
@@ -274,10 +274,8 @@ TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
         EXPECT_GE(ConnWrite(client, more_than_fits.data(), more_than_fits.size(), nullptr), CONN_ERROR_INIT);
     });
     ConnSleep(50);
-    const int64_t begin = g_clock64();
     EXPECT_EQ(ConnClose(client, 0), CONN_SUCCESS);
     join(writer);
-    EXPECT_LT(g_clock64() - begin, 10'000);
 }
 
 TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {

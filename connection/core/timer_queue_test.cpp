@@ -61,8 +61,8 @@ TEST_F(Timers, PeriodicOnesCatchUpOrStartAfresh) {
     CONN_HTIMER* delay = create(2, 20, CONN_TIMER_FIXED_DELAY);
     std::this_thread::sleep_for(std::chrono::milliseconds(65));
     std::vector<uint64_t> ran;
-    for (auto now = due_within(0); !now.empty(); now = due_within(0))
-        ran.insert(ran.end(), now.begin(), now.end());
+    const int64_t now = g_clock64();
+    while (const auto timer = queue.take(now, queue.armed())) ran.push_back(timer->event.arg);
     EXPECT_GE(std::count(ran.begin(), ran.end(), 1), 3);
     EXPECT_EQ(std::count(ran.begin(), ran.end(), 2), 1);
     EXPECT_EQ(queue.remove(delay), CONN_SUCCESS);

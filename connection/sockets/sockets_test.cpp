@@ -84,7 +84,7 @@ protected:
     }
 
     static bool poll_until(const std::function<bool()>& done) {
-        for (const int64_t end = g_clock64() + 5000; !done() && g_clock64() < end;)
+        for (const int64_t end = g_clock64() + 30'000; !done() && g_clock64() < end;)
             conn_multi_scan(nullptr, 100, CONN_POLL_ALL);
         return done();
     }

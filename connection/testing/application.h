@@ -148,7 +148,7 @@ protected:
         ConnInitHostPortAddress(&to, host, port);
         return ConnConnect(&how, on_event, &to, out);
     }
-    bool poll_until(const std::function<bool()>& done, int milliseconds = 5000) {
+    bool poll_until(const std::function<bool()>& done, int milliseconds = 30'000) {
         for (const int64_t end = g_clock64() + milliseconds; !done();) {
             if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 10, nullptr) >= CONN_ERROR_INIT) return false;
         }

@@ -124,7 +124,9 @@ TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
     StandInHub hub;
     CGLogServer log;
     program_log = &log;
-    configure(log, "(\"log\"=(\"standard\"=\"network," + folder.path + "a\"))", hub.port());
+    configure(log,
+              "(\"log\"=(\"standard\"=\"network," + folder.path + "a\",\"spool\"=\"" + folder.path + "\"))",
+              hub.port());
     ASSERT_TRUE(hub.admit());
     EXPECT_TRUE(wait_until([&] {
         return folder.text().find("04503 Connected to hub 'hub' at host '127.0.0.1'") != std::string::npos;
@@ -138,7 +140,7 @@ TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
 struct LoggingHub {
     StandInHub server;
     CGLogServer log;
-    int received = 0;
+    std::atomic<int> received = 0;
 
     void serve() {
         server.admit();
@@ -153,13 +155,17 @@ struct LoggingHub {
 
 TEST(NetworkOutput, TwoHubsThatLogToEachOtherFallSilent) {
     LoggingHub first, second;
-    const char all[] = "(\"log\"=(\"verbose\"=\"debug\",\"debug\"=\"network\"))";
-    configure(first.log, all, second.server.port());
-    configure(second.log, all, first.server.port());
+    const TestFolder folders[2];
+    const auto all_to_the_network = [](const TestFolder& spool) {
+        return "(\"log\"=(\"verbose\"=\"debug\",\"debug\"=\"network\",\"spool\"=\"" + spool.path + "\"))";
+    };
+    configure(first.log, all_to_the_network(folders[0]), second.server.port());
+    configure(second.log, all_to_the_network(folders[1]), first.server.port());
     std::thread one([&] { first.serve(); }), two([&] { second.serve(); });
     first.log.message(5060);
     second.log.message(5060);
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_TRUE(wait_until([&] { return first.received && second.received; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // for more
     first.log.disconnect();
     second.log.disconnect();
     one.join();

@@ -214,8 +214,8 @@ TEST_P(Tls, AnOpenConnectionIsUpgraded) {
 
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
-    peer->write(string("\0\0\0", 3));  // the start of a message
-    poll_until([] { return false; }, 50);
+    peer->write(string("\0\0\0\1x\0\0\0", 8));  // a message, and the start of another
+    ASSERT_TRUE(poll_until([&] { return !heard[accepted].messages.empty(); }));
     use("certificate=server.pem;certificate-key=server.key");
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_STATE);
 }
