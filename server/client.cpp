@@ -6,6 +6,7 @@
 #include "foundation/threads/seldom.h"
 #include "server/dispatcher.h"
 #include "server/events.h"
+#include "server/log_database.h"
 
 namespace {
 
@@ -28,6 +29,7 @@ void CGQVClientProxy::handle_messages(ConnMessages& messages) {
         if (handle_data(message.data, message.size, message.packet) != 0)
             _traceLow("QV_NET_LISTENER: Message from client %d was processed with error.\n", get_handle());
     dispatcher_.flush();
+    log_database().flush();
 }
 
 int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const char* packet) {

@@ -76,8 +76,9 @@ public:
     void follow(const LogDatabaseSettings& now) {
         loop_->post([this, now] { take(now); });
     }
-    void store(std::string_view packed_record) {
-        if (queue_.add(packed_record)) loop_->wake();
+    void store(std::string_view packed_record) { queue_.add(packed_record); }
+    void flush() {
+        if (queue_.publish()) loop_->wake();
     }
 
 private:
@@ -262,6 +263,10 @@ void LogDatabase::follow(LogDatabaseSettings now) {
 
 void LogDatabase::store(std::string_view packed_record) {
     if (is_on_.load(std::memory_order_acquire)) thread_->store(packed_record);
+}
+
+void LogDatabase::flush() {
+    if (is_on_.load(std::memory_order_acquire)) thread_->flush();
 }
 
 void LogDatabase::stop() {

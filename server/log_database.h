@@ -3,7 +3,8 @@
 //
 //     LogDatabase& database = log_database();
 //     database.follow(settings);       // stores if the application's options say so
-//     database.store(packed_record);   // as it came from a client
+//     database.store(packed_record);   // as it came from a client; any number of them
+//     database.flush();                // hands them over
 //     database.stop();
 #pragma once
 
@@ -36,6 +37,7 @@ public:
 
     void follow(LogDatabaseSettings now);        // main thread: at the start and after every change
     void store(std::string_view packed_record);  // listener thread: a copy into bounded memory
+    void flush();                                // listener thread: the database may have them
     void stop();  // main thread, on every way out: waits a second for answers; what is left goes to files
 
 private:

@@ -14,6 +14,7 @@ namespace {
 
 constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;
 constexpr size_t usual_memory = 4'000'000, most_memory = 64'000'000;
+constexpr size_t smallest_reused = 100'000, largest_reused = 1'000'000, most_reused = 16;
 constexpr auto longest_in_memory = std::chrono::seconds(1), retry_time = std::chrono::seconds(1);
 
 bool fits(size_t records, size_t bytes) {
@@ -30,17 +31,30 @@ LogQueue::LogQueue(std::string name) : files_(std::move(name)) {}
 
 // ---- the newest records, in memory ----------------------------------------------------------------------
 
-bool LogQueue::add(std::string_view packed_record) {
+void LogQueue::add(std::string_view packed_record) {
+    if (!fits(fresh_.count + 1, fresh_.records.size() + packed_record.size())) publish();
     const unsigned long time = std::time(nullptr);
+    append_spool_record(fresh_.records, {bytes_of(time), packed_record});
+    fresh_.count++;
+}
+
+bool LogQueue::publish() {
+    if (fresh_.count == 0) return false;
     const std::lock_guard guard(lock_);
     if (chunks_.empty() ||
-        !fits(chunks_.back().count + 1, chunks_.back().records.size() + packed_record.size()))
+        !fits(chunks_.back().count + fresh_.count, chunks_.back().records.size() + fresh_.records.size())) {
         chunks_.push_back({"", 0, Clock::now()});
-    Chunk& newest = chunks_.back();
-    const size_t before = newest.records.size();
-    append_spool_record(newest.records, {bytes_of(time), packed_record});
-    newest.count++;
-    size_ += newest.records.size() - before;
+        if (!used_memory_.empty()) {
+            chunks_.back().records = std::move(used_memory_.back());
+            used_memory_.pop_back();
+        }
+    }
+    chunks_.back().records += fresh_.records;
+    chunks_.back().count += fresh_.count;
+    size_ += fresh_.records.size();
+    if (fresh_.records.capacity() > largest_reused) fresh_.records = {};
+    fresh_.records.clear();
+    fresh_.count = 0;
     while (size_ > most_memory && chunks_.size() > 1) {
         lost_ += chunks_.front().count;
         size_ -= chunks_.front().records.size();
@@ -69,6 +83,14 @@ bool LogQueue::take_chunk(Chunk& chunk) {
     size_ -= chunk.records.size();
     is_full_ = size_ > usual_memory;
     return true;
+}
+
+// New memory costs the listener's thread more than all else here.
+void LogQueue::reuse(std::string& records) {
+    if (records.capacity() < smallest_reused || records.capacity() > largest_reused) return;
+    records.clear();
+    const std::lock_guard guard(lock_);
+    if (used_memory_.size() < most_reused) used_memory_.push_back(std::move(records));
 }
 
 void LogQueue::put_back(Chunk chunk) {
@@ -135,7 +157,9 @@ void LogQueue::remove(const LogBatch& batch) {
         counts_.erase(batch.file);
         files_.remove(*batch.file);
     }
-    taken_.erase(find(batch));
+    const Place place = find(batch);
+    reuse(place->records);
+    taken_.erase(place);
 }
 
 // Half of the records, and the others.
@@ -219,10 +243,14 @@ bool LogQueue::write_all(bool is_end) {
         if (batch.file || (batch.stays_in_memory && !is_end)) continue;
         batch.file = files_.add(batch.records, batch.first_id);
         if (!batch.file) return false;
+        reuse(batch.records);
         batch.records.clear();
     }
     for (Chunk chunk; take_chunk(chunk);) {
-        if (write(chunk)) continue;
+        if (write(chunk)) {
+            reuse(chunk.records);
+            continue;
+        }
         const int error = errno;
         put_back(std::move(chunk));
         errno = error;

@@ -31,8 +31,9 @@ class LogQueue {
 public:
     explicit LogQueue(std::string name);  // of its files; it may lead to a folder
 
-    // The listener's thread. True when the writer must be woken.
-    bool add(std::string_view packed_record);
+    // The listener's thread. What it adds is in the queue once it has published it.
+    void add(std::string_view packed_record);
+    bool publish();  // true when the writer must be woken
 
     // All else belongs to the writer's thread.
 
@@ -76,6 +77,7 @@ private:
     LogBatch* take();
     bool take_chunk(Chunk& chunk);
     void put_back(Chunk chunk);
+    void reuse(std::string& records);
     Place find(const LogBatch& batch);
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts);
 
@@ -89,6 +91,8 @@ private:
     size_t total();
     bool drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest);
 
+    Chunk fresh_;  // the listener's, so that it needs neither a lock nor cold memory for each record
+
     SpoolFiles files_;
     std::list<LogBatch> taken_;  // older than all else; those with files have the first ones of the list
     const SpoolFile* newest_ = nullptr;                    // has room for more, and isn't taken
@@ -98,8 +102,9 @@ private:
 
     std::mutex lock_;  // for what follows
     std::deque<Chunk> chunks_;
-    size_t size_ = 0;  // bytes
-    size_t lost_ = 0;  // records, not told yet
+    std::vector<std::string> used_memory_;  // empty, for new chunks
+    size_t size_ = 0;                       // bytes
+    size_t lost_ = 0;                       // records, not told yet
     bool is_waited_for_ = false;
     bool is_full_ = false;
 };

@@ -56,6 +56,11 @@ protected:
     }
     static void add(LogQueue& queue, int from, int to) {
         for (int i = from; i <= to; i++) queue.add(std::to_string(i));
+        queue.publish();
+    }
+    static bool add(LogQueue& queue, const string& text) {  // whether the writer is woken
+        queue.add(text);
+        return queue.publish();
     }
     static Texts numbers(int from, int to) {
         Texts texts;
@@ -87,12 +92,12 @@ TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
     LogQueue queue(name);
     const string large(3'000'000, 'x');  // more than a file usually holds, when there are two
     EXPECT_THAT(queue.next(), IsEmpty());
-    EXPECT_TRUE(queue.add("first")) << "the writer sleeps";
-    EXPECT_FALSE(queue.add(large));
-    EXPECT_TRUE(queue.add(large));
+    EXPECT_TRUE(add(queue, "first")) << "the writer sleeps";
+    EXPECT_FALSE(add(queue, large));
+    EXPECT_TRUE(add(queue, large));
     queue.tidy();
     EXPECT_EQ(files(), 3U);
-    queue.add("last");
+    add(queue, "last");
     EXPECT_THAT(drain(queue), ElementsAre("first", large, large, "last"));
 }
 
@@ -100,13 +105,13 @@ TEST_F(WaitingRecords, StayInMemoryWhenNoFileCanBeWritten) {
     fs::remove_all(folder);
     LogQueue queue(name);
     const string record(1'000'000, 'x');
-    for (int i = 0; i < 10; i++) queue.add(record + std::to_string(i));
+    for (int i = 0; i < 10; i++) add(queue, record + std::to_string(i));
     queue.tidy();
     const Texts kept = drain(queue);
     ASSERT_EQ(kept.size(), 10U);
     EXPECT_EQ(kept[9], record + "9");
 
-    for (int i = 0; i < 100; i++) queue.add(record + std::to_string(i));
+    for (int i = 0; i < 100; i++) add(queue, record + std::to_string(i));
     EXPECT_EQ(drain(queue).back(), record + "99") << "the oldest go first";
 }
 

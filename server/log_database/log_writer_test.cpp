@@ -122,6 +122,7 @@ protected:
         long length = 0;
         const std::unique_ptr<unsigned char, decltype(&free)> packed(log_pack_on_heap(record, &length), free);
         queue->add({reinterpret_cast<char*>(packed.get()), static_cast<size_t>(length)});
+        queue->publish();
         added.push_back(text);
         std::sort(added.begin(), added.end());
     }
