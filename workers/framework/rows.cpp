@@ -12,6 +12,7 @@ namespace {
 
 constexpr size_t batch_size = 9000;  // the first row that goes beyond it is the last
 constexpr int largest_record = 65535;
+constexpr int largest_batch = 255 << 20;  // the hub takes longer messages for a broken connection
 
 std::string column_name(IDBResult& result, int column) {
     std::string name = result.GetColName(column);
@@ -30,6 +31,16 @@ KVListOwner row_of(IDBResult& result) {
             TKVListAddString(row.get(), name.c_str(), is_null ? "" : value.c_str());
     }
     return row;
+}
+
+void add_row(IDBResult& result, int columns, bool has_indicators, std::string& rows) {
+    for (int column = 0; column < columns; column++) {
+        bool is_null = false;
+        const std::string_view value = result.GetColValue(column, is_null);
+        if (has_indicators) rows += is_null ? '\1' : '\0';
+        if (!is_null) rows += value.substr(0, value.find('\0'));
+        rows += '\0';
+    }
 }
 
 }  // namespace
@@ -78,12 +89,14 @@ bool Worker::send_batches() {
             send_object(result);
             continue;
         }
-        for (int column = 0; column < columns; column++) {
-            bool is_null = false;
-            const std::string_view value = result.GetColValue(column, is_null);
-            if (library_version_ >= VERSION_NULL_INDICATORS) rows += is_null ? '\1' : '\0';
-            if (!is_null) rows += value.substr(0, value.find('\0'));
-            rows += '\0';
+        const size_t before = rows.size();
+        add_row(result, columns, library_version_ >= VERSION_NULL_INDICATORS, rows);
+        if (rows.size() > largest_batch) {
+            rows.resize(before);
+            send();
+            result.Release();
+            reply(MSG_ERROR, overSized, "A row is too long to be sent");
+            return false;
         }
         count++;
         if (rows.size() > batch_size) send();
@@ -143,7 +156,8 @@ void Worker::send_object(IDBResult& result) {
         XKVListAddBinary(record.get(), name.c_str(), value.data(), static_cast<int>(value.size()));
     int length = 0;
     const void* packed = XKVListGetPacked(record.get(), XKVFormatXKVList, &length);
-    if (!packed) return reply(MSG_RETRIEVED, DBM_ERROR, "6.5 Data is very long for packing TKVList", "");
+    if (!packed || length > largest_batch)
+        return reply(MSG_RETRIEVED, DBM_ERROR, "6.5 Data is very long for packing TKVList", "");
     msg_add_binary_attrib(row.get(), XATR_RECORD, packed, length);
     fnSendToClient(std::move(row));
 }
