@@ -237,13 +237,12 @@ int configure(const Handle& handle, int workers) {
     const DatabaseAccess& to = handle.access;
     const Request open = open_database(to.user.c_str(), to.password.c_str(), to.name.c_str(),
                                        to.server.c_str(), to.options.get());
-    const bool is_local = handle.mode == DB_SYNC_THREAD || handle.mode == DB_ASYNC_THREAD;
     if (handle.mode & asynchronous) {
-        if (!is_local && DStartClient(handle.number, to.type, workers) == -1) return -1;
+        if (handle.is_remote() && DStartClient(handle.number, to.type, workers) == -1) return -1;
         return ask(handle.number, open);
     }
     SyncQueryResult result{};
-    int outcome = is_local ? 1 : DSyncStartClient(handle.number, &result, 0, to.type, workers);
+    int outcome = handle.is_remote() ? DSyncStartClient(handle.number, &result, 0, to.type, workers) : 1;
     DSyncRelease(&result);
     if (outcome == 1) outcome = ask_and_wait(handle.number, &result, open);
     if (outcome != 1 && result.errMsg) fail(result.status, "Can't open the database: %s", result.errMsg);

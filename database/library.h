@@ -66,6 +66,8 @@ struct Handle : std::enable_shared_from_this<Handle> {
     bool is_open = true;               // false once it was closed, however long somebody still holds it
     std::unique_ptr<ServerLink> link;  // null: lost, but the handle is kept
     WaitingCall* call = nullptr;
+
+    bool is_remote() const { return !(mode & (DB_SYNC_THREAD | DB_ASYNC_THREAD)); }
 };
 
 // ---- errors ---------------------------------------------------------------------------------------------

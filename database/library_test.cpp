@@ -120,6 +120,7 @@ TEST_F(DatabaseTest, StoppingTellsTheEndAndEndsTheWorkers) {
     ScriptedWorker worker = open_worker();
     EXPECT_EQ(next_event().id, MSG_DBOPENED);
     const int request = DExecSQL(handle, "1");
+    react = [&](const DEvent&) { EXPECT_EQ(open(), -1); };  // as an application does that wants to go on
     DStopTarnwickThread(0);
     EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, database_error::notConnected, request, ""}));
     EXPECT_EQ(next_event().id, MSG_DISCONNECTED);

@@ -14,6 +14,9 @@ class TarnwickLink : public ServerLink, PeerConnection {
 public:
     TarnwickLink(Handle& handle, std::function<int(Handle&)> configure)
         : handle_(handle), configure_(std::move(configure)) {}
+    ~TarnwickLink() override {
+        if (is_connected()) close_when_sent();
+    }
 
     bool open(XKVList* properties) {
         CONN_ADDRESS address;

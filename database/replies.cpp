@@ -28,7 +28,7 @@ void deliver_delayed() {
 void take_versions(Handle& handle, const Packet& reply) {
     if (reply.has(IATR_PROTOCOL_VERSION)) handle.server_version = reply.integer(IATR_PROTOCOL_VERSION);
     if (reply.has(IATR_PROTOCOL_VERSION2)) handle.worker_version = reply.integer(IATR_PROTOCOL_VERSION2);
-    if (!handle.application.empty())
+    if (handle.is_remote() && !handle.application.empty())
         DRegisterApp(handle.number, handle.application.c_str(), handle.host.c_str(), handle.port);
 }
 
@@ -77,7 +77,7 @@ void tell(const HandleOwner& handle, DEvent& event) {
 }
 
 void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& event) {
-    if (handle->server_version >= VERSION_BATCHES) send(*handle, {MSG_NOOP, {}});
+    if (handle->is_remote() && handle->server_version >= VERSION_BATCHES) send(*handle, {MSG_NOOP, {}});
     std::optional<Batch> batch = read_batch(*handle, reply);
     if (!batch) return;
     if (handle->flags & DB_WHOLE_BATCHES) {

@@ -119,6 +119,8 @@ int ask_and_wait(int number, SyncQueryResult* result, const Request& request, in
     const HandleOwner handle = find_handle(number, modes, request.least_version);
     if (!handle || !result) return -1;
     *result = {};
+    if (handle->call)
+        return fail(*handle, database_error::DBLInvalidParam, "Another call waits on connection %d", number);
     Call call(request.message, *result);
     {
         const CallWaits waits(*handle, call);

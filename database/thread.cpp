@@ -76,7 +76,8 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
 }
 
 void DStopTarnwickThread(int abandon) {
-    if (!serving) return;
+    const std::unique_ptr<ServingThread> stopping(std::exchange(serving, nullptr));  // for no new handles
+    if (!stopping) return;
     for (const HandleOwner& handle : open_handles()) {
         auto* link = dynamic_cast<SessionLink*>(handle->link.get());
         if (!link) continue;
@@ -84,7 +85,6 @@ void DStopTarnwickThread(int abandon) {
         handle->link.reset();  // what it is asked now fails, until it is closed
     }
     end_delay(abandon != 0);
-    delete std::exchange(serving, nullptr);
 }
 
 int DUpdateThreadOptions(const TKVList* options) {

@@ -62,6 +62,9 @@ constexpr Option options[] = {
     {"tarnwick/dump_connection", one_zero, "1"},
 };
 
+// They once chose between ways to serve the workers.
+constexpr const char* without_effect[] = {"polldbthread", "assumesigchldnowait"};
+
 constexpr const char* yes[] = {"on", "yes", "1", "true", "y"};
 constexpr const char* no[] = {"off", "no", "0", "false", "n"};
 
@@ -86,7 +89,8 @@ const Vendor* vendor_of(int type) {
     return found == std::end(vendors) ? nullptr : found;
 }
 
-bool is_one_of(const char* const (&texts)[5], const char* value) {
+template <size_t Count>
+bool is_one_of(const char* const (&texts)[Count], const char* value) {
     return std::any_of(std::begin(texts), std::end(texts),
                        [value](const char* text) { return !safe_stricmp(text, value); });
 }
@@ -112,11 +116,10 @@ const char* accepted(const Option& option, const char* value) {
     }
 }
 
-size_t position_of(std::string_view path) {
-    const std::string wanted(path);
+size_t position_of(const std::string& path) {
     return size_t(
         std::find_if(std::begin(options), std::end(options),
-                     [&](const Option& option) { return !safe_stricmp(option.path, wanted.c_str()); }) -
+                     [&](const Option& option) { return !safe_stricmp(option.path, path.c_str()); }) -
         std::begin(options));
 }
 
@@ -126,10 +129,11 @@ ServerOptions::ServerOptions() {
     for (const Option& option : options) values_.emplace_back(option.value);
 }
 
-ServerOptions::Set ServerOptions::set(std::string_view path, const char* value) {
+ServerOptions::Set ServerOptions::set(const std::string& path, const char* value) {
     const std::pair<const char*, int*> levels[] = {{"debug", &debug}, {"verbose", &verbose}};
     for (const auto& [name, level] : levels)
-        if (!safe_stricmp(std::string(path).c_str(), name)) return *level = std::atoi(value), Set::Done;
+        if (!safe_stricmp(path.c_str(), name)) return *level = std::atoi(value), Set::Done;
+    if (is_one_of(without_effect, path.c_str())) return Set::Done;
     const size_t position = position_of(path);
     if (position == values_.size()) return Set::Unknown;
     const char* kept = accepted(options[position], value);
@@ -147,11 +151,11 @@ std::vector<std::pair<std::string, std::string>> ServerOptions::load(const TKVLi
     return refused;
 }
 
-const std::string& ServerOptions::text(std::string_view name) const {
-    return values_.at(position_of("tarnwick/" + std::string(name)));
+const std::string& ServerOptions::text(const std::string& name) const {
+    return values_.at(position_of("tarnwick/" + name));
 }
 
-int ServerOptions::number(std::string_view name) const {
+int ServerOptions::number(const std::string& name) const {
     return std::atoi(text(name).c_str());
 }
 

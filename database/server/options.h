@@ -7,7 +7,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,10 +20,10 @@ public:
     // were.
     std::vector<std::pair<std::string, std::string>> load(const TKVList* application);
     enum class Set { Done, Refused, Unknown };
-    Set set(std::string_view path, const char* value);
+    Set set(const std::string& path, const char* value);
 
-    const std::string& text(std::string_view name) const;  // of "tarnwick", as workers read it
-    int number(std::string_view name) const;
+    const std::string& text(const std::string& name) const;  // of "tarnwick", as workers read it
+    int number(const std::string& name) const;
 
     int debug = 0;    // developer's traces up to this level
     int verbose = 0;  // 2 and 3: more log events

@@ -21,6 +21,7 @@ TEST(ServerOptions, TakesWhatFitsAndKeepsTheFormThatWorkersRead) {
         {"tarnwick/ignore_dbname", "perhaps", Set::Refused, "ignore_dbname", "yes"},
         {"tarnwick/postgre_name", "mine", Set::Done, "postgre_name", "mine"},
         {"tarnwick/postgre_name", "", Set::Refused, "postgre_name", "mine"},
+        {"polldbthread", "1", Set::Done, "postgre_name", "mine"},
         {"postgre_name", "x", Set::Unknown, "postgre_name", "mine"},
     };
     ServerOptions options;
