@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -38,20 +39,10 @@ constexpr Folding fold(const char* pairs) {
 }
 constinit Folding canonical = fold("AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvWwXxYyZz_-");
 
-// Above 0 the pools keep blocks; -1 is final.
-std::atomic<int> memory_pool_enabled = 0;
-
-// One for each record, and never destroyed: static objects give their records back when the process ends.
-template <class Record, unsigned maximum>
+template <class Record>
 tmemory_pool* pool_of() {
-    static auto* pool = new tmemory_pool(sizeof(Record), maximum, true);
-    return pool;
-}
-
-void configure(tmemory_pool* first, int first_maximum, tmemory_pool* second, int second_maximum) {
-    if (first_maximum < 0 || second_maximum < 0) return;
-    first->set_maximum(first_maximum);
-    second->set_maximum(second_maximum);
+    static tmemory_pool pool(sizeof(Record));
+    return &pool;
 }
 
 }  // namespace
@@ -128,85 +119,41 @@ int tstrlen_itoa(int i, int radix) {
     return length;
 }
 
-GSafeMemoryPool::GSafeMemoryPool(unsigned blocksize, unsigned maximum, bool useMutex)
-    : m_blocksize(std::max(blocksize, 8u)), m_maximum(maximum), m_shared(useMutex) {}
-
-GSafeMemoryPool::~GSafeMemoryPool() {
-    while (void* block = take()) free(block);
+GSafeMemoryPool::GSafeMemoryPool(unsigned blocksize, unsigned, bool) : m_blocksize(std::max(blocksize, 8u)) {}
+void* GSafeMemoryPool::Alloc() const {
+    return malloc(m_blocksize);
 }
-
-bool GSafeMemoryPool::TryLock() {
-    return !m_shared || m_lock.try_lock();
-}
-void GSafeMemoryPool::Unlock() {
-    if (m_shared) m_lock.unlock();
-}
-
-void* GSafeMemoryPool::take() {
-    if (!TryLock()) return nullptr;
-    GMemoryPoolBlock* block = m_pPool;
-    if (block) {
-        m_pPool = block->m_pNext;
-        m_poolsize--;
-    }
-    Unlock();
-    return block;
-}
-
-bool GSafeMemoryPool::keep(void* p) {
-    if (!TryLock()) return false;
-    const bool room = m_poolsize < m_maximum;
-    if (room) {
-        m_pPool = new (p) GMemoryPoolBlock{m_pPool};
-        m_poolsize++;
-    }
-    Unlock();
-    return room;
-}
-
-void* GSafeMemoryPool::Alloc() {
-    void* block = take();
-    return block ? block : malloc(m_blocksize);
-}
-void GSafeMemoryPool::Free(void* p) {
-    if (p && !keep(p)) free(p);
+void GSafeMemoryPool::Free(void* p) const {
+    free(p);
 }
 
 void* tmemory_pool_alloc(tmemory_pool* pool) {
-    if (!pool) return nullptr;
-    void* block = memory_pool_enabled > 0 ? pool->take() : nullptr;
-    return block ? block : tmalloc(pool->block_size());
+    return pool ? tmalloc(static_cast<int>(pool->block_size())) : nullptr;
 }
-void tmemory_pool_free(tmemory_pool* pool, void* block) {
-    if (pool && memory_pool_enabled > 0)
-        pool->Free(block);
-    else
-        free(block);
+void tmemory_pool_free(tmemory_pool*, void* block) {
+    free(block);
 }
 
 int tmemory_pool_enable(int flag) {
-    int present = memory_pool_enabled;
-    while (present != -1 && !memory_pool_enabled.compare_exchange_weak(present, flag)) {
+    static std::atomic<int> present = 0;
+    int before = present;
+    while (before != -1 && !present.compare_exchange_weak(before, flag)) {
     }
-    return present == -1 ? -1 : flag;
+    return before == -1 ? -1 : flag;
 }
 
 tmemory_pool* GetKVPairPool() {
-    return pool_of<TKVPair, 500>();
+    return pool_of<TKVPair>();
 }
 tmemory_pool* GetKVListPool() {
-    return pool_of<TKVList, 100>();
+    return pool_of<TKVList>();
 }
 tmemory_pool* GetAttributesPool() {
-    return pool_of<attrib, 500>();
+    return pool_of<attrib>();
 }
 tmemory_pool* GetMessagesPool() {
-    return pool_of<message, 100>();
+    return pool_of<message>();
 }
 
-void KVListPoolConfigure(int kvlist_pool_size, int kvpair_pool_size) {
-    configure(GetKVListPool(), kvlist_pool_size, GetKVPairPool(), kvpair_pool_size);
-}
-void msg_pool_configure(int msg_pool_size, int attr_pool_size) {
-    configure(GetMessagesPool(), msg_pool_size, GetAttributesPool(), attr_pool_size);
-}
+void KVListPoolConfigure(int, int) {}
+void msg_pool_configure(int, int) {}

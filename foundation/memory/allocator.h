@@ -2,9 +2,6 @@
 // records. Every block, also one from a pool, is released with free().
 #pragma once
 
-#include <atomic>
-#include <mutex>
-
 // Asked when the heap refuses: 0 means that it made room and the allocation is tried again.
 using tmalloc_exc_handler = int (*)(unsigned long size, const char* function);
 tmalloc_exc_handler tmalloc_set_exc_handler(tmalloc_exc_handler handler);  // the previous one
@@ -23,42 +20,22 @@ char* tstpQcpy(char* dst, const char* src, char Q);
 char* tstpQunmask(char* dst, const char* src, const char* src_end);
 int tstrlen_itoa(int i, int radix);
 
-// Keeps free blocks of one size for the next who needs one. Its lock is only ever tried: whoever finds it
-// taken uses the heap.
+// Blocks of one size, and the pools of the small records of lists and messages. All take the heap's: it keeps
+// free blocks for each thread, which no pool that threads share can match. What programs set has no effect.
 class GSafeMemoryPool {
 public:
-    GSafeMemoryPool(unsigned blocksize, unsigned maximum, bool useMutex);  // without a mutex, for one thread
-    ~GSafeMemoryPool();
-    GSafeMemoryPool(const GSafeMemoryPool&) = delete;
-    GSafeMemoryPool& operator=(const GSafeMemoryPool&) = delete;
-
-    void* Alloc();  // nothing when the heap is exhausted
-    void Free(void* p);
-    bool TryLock();
-    void Unlock();
-
+    explicit GSafeMemoryPool(unsigned blocksize, unsigned maximum = 0, bool useMutex = true);
+    void* Alloc() const;  // nothing when the heap is exhausted
+    void Free(void* p) const;
     unsigned block_size() const { return m_blocksize; }
-    void set_maximum(unsigned maximum) { m_maximum = maximum; }
-    void* take();        // a kept block, or nothing
-    bool keep(void* p);  // false: `p` is still the caller's
 
 private:
-    struct GMemoryPoolBlock {
-        GMemoryPoolBlock* m_pNext;
-    };
-    const unsigned m_blocksize;       // at least 8
-    std::atomic<unsigned> m_maximum;  // most free blocks kept
-    unsigned m_poolsize = 0;          // free blocks kept now
-    GMemoryPoolBlock* m_pPool = nullptr;
-    const bool m_shared;
-    std::mutex m_lock;
+    const unsigned m_blocksize;  // at least 8
 };
-
-// The pools of the small records of lists and messages, off until the program switches them on.
 using tmemory_pool = GSafeMemoryPool;
 void* tmemory_pool_alloc(tmemory_pool* pool);  // like tmalloc, never empty-handed
 void tmemory_pool_free(tmemory_pool* pool, void* block);
-int tmemory_pool_enable(int flag);  // above 0: the pools keep blocks; -1: off for good
+int tmemory_pool_enable(int flag);  // the flag in force, which after -1 stays that
 tmemory_pool* GetKVPairPool();
 tmemory_pool* GetKVListPool();
 tmemory_pool* GetAttributesPool();

@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <thread>
-#include <vector>
 
 namespace {
 
@@ -71,47 +69,18 @@ TEST(Text, CopiesAndMeasures) {
     EXPECT_EQ(tstrlen_itoa(INT32_MIN, 10), 11);
 }
 
-TEST(MemoryPool, KeepsUpToItsMaximumNewestFirst) {
-    GSafeMemoryPool pool(3, 2, true);
-    EXPECT_EQ(pool.block_size(), 8u);
-    void* blocks[] = {pool.Alloc(), pool.Alloc(), pool.Alloc()};
-    for (void* block : blocks) pool.Free(block);
-    EXPECT_EQ(pool.take(), blocks[1]);
-    EXPECT_EQ(pool.take(), blocks[0]);
-    EXPECT_EQ(pool.take(), nullptr);
-
-    ASSERT_TRUE(pool.TryLock());
-    std::thread([&] { pool.Free(pool.Alloc()); }).join();  // goes to the heap instead of waiting
-    pool.Unlock();
-    EXPECT_EQ(pool.take(), nullptr);
-    for (int i = 0; i < 2; i++) pool.Free(blocks[i]);
-}
-
-TEST(MemoryPool, LibraryPoolsKeepBlocksOnlyWhileSwitchedOn) {
-    tmemory_pool* pool = GetKVPairPool();
-    tmemory_pool_free(pool, tmemory_pool_alloc(pool));
-    EXPECT_EQ(pool->take(), nullptr);
-
-    EXPECT_EQ(tmemory_pool_enable(1), 1);
-    void* block = tmemory_pool_alloc(pool);
-    tmemory_pool_free(pool, block);
-    EXPECT_EQ(tmemory_pool_alloc(pool), block);
-    KVListPoolConfigure(-1, 0);  // changes neither pool
-    tmemory_pool_free(pool, block);
-    EXPECT_EQ(pool->take(), block);
-    free(block);
-
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; i++)
-        threads.emplace_back([&] {
-            for (int n = 0; n < 1000; n++) {
-                void* mine = tmemory_pool_alloc(pool);
-                memset(mine, n, pool->block_size());
-                tmemory_pool_free(pool, mine);
-            }
-        });
-    for (auto& thread : threads) thread.join();
-    EXPECT_EQ(tmemory_pool_enable(0), 0);
+TEST(MemoryPool, GivesBlocksWhetherSwitchedOnOrNot) {
+    EXPECT_EQ(GSafeMemoryPool(3, 10, false).block_size(), 8u);
+    for (const int flag : {1, 0}) {
+        EXPECT_EQ(tmemory_pool_enable(flag), flag);
+        for (tmemory_pool* pool :
+             {GetKVPairPool(), GetKVListPool(), GetAttributesPool(), GetMessagesPool()}) {
+            void* block = tmemory_pool_alloc(pool);
+            memset(block, 1, pool->block_size());
+            tmemory_pool_free(pool, block);
+        }
+    }
+    EXPECT_EQ(tmemory_pool_alloc(nullptr), nullptr);
 }
 
 TEST(MemoryPoolDeathTest, OffForGoodStaysOff) {
