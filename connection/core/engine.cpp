@@ -121,8 +121,13 @@ int ConnLib::Cleanup() {
         if (const Visit port(table_[fd].port); port) {
             port->silence();
             // A close that waits for its output has waited in vain if nobody polls any more.
-            if (port->transport().GetState() == PORT_STATE_CLOSING) port->transport().write_output();
-            port->transport().force_close();
+            FDPort& transport = port->transport();
+            size_t left = SIZE_MAX;
+            while (transport.GetState() == PORT_STATE_CLOSING && transport.output_size() < left) {
+                left = transport.output_size();
+                transport.write_output();
+            }
+            transport.force_close();
         }
     std::exchange(kept_, {}).clear();  // connections end here, and their timers look for events of their own
     wake();

@@ -146,6 +146,7 @@ void OutputQueue::front(Parts& next) const {
     char* free = next.joined;
     bool joining = false;  // the last part is there, and grows
     for (const OutputPiece& piece : pieces_) {
+        if (next.size >= OutputBlocks::block_size) return;
         const size_t size = piece.size();
         const bool small = size < worth_a_part;
         if (small && free + size > std::end(next.joined)) return;

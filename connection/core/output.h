@@ -74,7 +74,7 @@ public:
     // `behind`: the peer doesn't take what it gets, so that this may stay for long.
     void add(const OutputPiece& piece, bool behind);
 
-    // What to write next, in one call. Small pieces are copied together.
+    // What to write next, in one call: a block's worth or a little more. Small pieces are copied together.
     struct Parts {
         iovec parts[16];
         size_t count = 0;

@@ -21,8 +21,9 @@
 
 namespace {
 
-constexpr size_t least_read = 64 * 1024;  // a block with less room is full
-constexpr int most_accepts = 64;          // a pass, so that others get their turn
+constexpr size_t least_read = 64 * 1024;     // a block with less room is full
+constexpr size_t most_written = 256 * 1024;  // a pass, so that others get their turn
+constexpr int most_accepts = 64;             // likewise
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
 
@@ -290,7 +291,7 @@ FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
 void FDTCPPort::write_output() {
     listed_ = false;
     OutputQueue::Parts next;
-    for (;;) {
+    for (size_t written = 0;;) {
         output_.front(next);
         if (!next.size) {
             behind_ = false;
@@ -318,9 +319,14 @@ void FDTCPPort::write_output() {
         const auto taken = static_cast<size_t>(std::max<ssize_t>(sent, 0));
         output_.sent(taken);
         output_taken(taken);
-        behind_ = taken < next.size;
-        if (behind_) {
+        written += taken;
+        if (taken < next.size) {
+            behind_ = true;
             output_waits();
+            return;
+        }
+        if (written >= most_written && output_.size()) {
+            if (!behind_) write_next_pass();  // else the system reports it again
             return;
         }
     }
