@@ -79,18 +79,19 @@ int on_event(CONN_EVENT* event) {
     Hub& hub = *static_cast<Hub*>(event->cookie);
     switch (event->event) {
         case CONN_EVENT_ACCEPTED:
+            ConnIoCtl(event->handle, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
             if (hub.to.size() < hub.subscribers)
                 hub.to.push_back(event->handle);
             else
                 hub.ready();
             break;
-        case CONN_EVENT_REQUEST: {
-            auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
-            while (request* received = conn_get_request_from_queue(queue)) {
-                ConnWriteAll(hub.to.data(), static_cast<int>(hub.to.size()), received->req_data,
-                             static_cast<unsigned long>(received->req_length));
-                conn_free_request(received);
-            }
+        case CONN_EVENT_MESSAGES: {  // all of them single packets, one behind the other
+            auto& messages = *static_cast<ConnMessages*>(const_cast<void*>(event->data));
+            ConnMessage each;
+            const char *begin = nullptr, *end = nullptr;
+            for (; messages.next(each); end = each.data + each.size)
+                if (!begin) begin = each.packet;
+            ConnWritePackets(hub.to.data(), static_cast<int>(hub.to.size()), begin, end);
             break;
         }
         case CONN_EVENT_EXCEPTION:

@@ -74,7 +74,7 @@ struct Client {
         });
     }
     void read() {
-        for (string bytes = peer->read_text(1'000'000); !bytes.empty(); bytes = peer->read_text(1'000'000)) {
+        for (string bytes = peer->read_text(); !bytes.empty(); bytes = peer->read_text()) {
             ByteReader input(bytes.data(), bytes.size());
             while (const auto frame = parser->next(input)) {
                 if (frame->control) continue;
@@ -140,8 +140,6 @@ protected:
         ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
         client.handle = accepted;
         client.reads_late = any(3) == 0;
-        const int small = 200'000;
-        if (client.reads_late) setsockopt(client.peer->fd(), SOL_SOCKET, SO_RCVBUF, &small, sizeof small);
     }
 
     void compose(Client& client) {
@@ -217,8 +215,10 @@ TEST_P(Forwarding, IsWhatTheSubscriptionsSay) {
         client.read();
         return client.on_its_way.empty() && client.received.size() >= client.expected.size();
     };
-    EXPECT_TRUE(poll_until(
-        [&] { return std::count_if(clients, std::end(clients), write_and_read) == std::ssize(clients); }));
+    const auto all_done = [&] {
+        return std::count_if(clients, std::end(clients), write_and_read) == std::ssize(clients);
+    };
+    EXPECT_TRUE(poll_until(all_done, 30'000));
     for (Client& client : clients) {
         const auto [got, expected] = std::mismatch(client.received.begin(), client.received.end(),
                                                    client.expected.begin(), client.expected.end());

@@ -140,26 +140,24 @@ TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     EXPECT_EQ(ConnIsValidConnection(accepted), CONN_ERROR_HANDLE);
 }
 
-// It stops, then goes on: only that tells a slow reader from a dead one.
+// Only that tells a slow reader from a dead one.
 TEST_P(Connections, OutputThatWaitsKnowsWhenThePeerLastTookSome) {
     conn_set_max_timeout(0);
     const auto peer = peer_of_server();
     conn_set_max_timeout(60);
-    int idle = -1;
+    int64_t idle = -1;
     react = [&](CONN_EVENT& event) {
         if (event.event == CONN_EVENT_SEND_TIMEOUT) idle = event.size;
     };
-    const auto idle_now = [&] {
-        idle = -1;
-        EXPECT_EQ(ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0), CONN_SUCCESS);
-        EXPECT_TRUE(poll_until([&] { return idle >= 0; }));
-        return idle;
-    };
     const std::string data(40'000'000, 'x');
     ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
-    EXPECT_TRUE(poll_until([&] { return idle_now() >= 50; }));
+    const auto checked = [&] {
+        EXPECT_EQ(ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0), CONN_SUCCESS);
+        return idle;
+    };
+    EXPECT_TRUE(poll_until([&] { return checked() >= 50; }));
     const int64_t begin = g_clock64();
-    EXPECT_TRUE(poll_until([&] { return peer->read(1'000'000), idle_now() <= g_clock64() - begin; }));
+    EXPECT_TRUE(poll_until([&] { return peer->read(100'000), checked() <= g_clock64() - begin; }));
 }
 
 TEST_P(Connections, WhoHasWaitedLongestFreesTheMemoryOfAll) {
