@@ -8,6 +8,7 @@
 #include "configuration/cfgobject.h"
 #include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/threads/process_end.h"
 #include "server/application.h"
 #include "server/events.h"
 #include "server/log_database/access_connection.h"
@@ -68,7 +69,7 @@ public:
     ~Thread() override {
         loop_->post([this] {
             is_ending_ = true;
-            end_ = Clock::now() + last_answers_time;
+            end_ = std::min(Clock::now() + last_answers_time, end_deadline());
         });
         thread_.join();
     }
@@ -91,7 +92,7 @@ private:
 
     void poll(int milliseconds) override;
     bool must_end() override { return is_ending_ || has_changed_; }
-    bool is_too_late() override { return is_ending_ && Clock::now() >= end_; }
+    bool is_too_late() override { return must_end() && Clock::now() >= end_; }
 
     LogQueue queue_;
     CGQVFilterManager filter_;
@@ -103,7 +104,7 @@ private:
     std::string connection_settings_;  // what a connection depends on, as text
     bool has_changed_ = false;         // that; or storage was switched off
     bool is_ending_ = false;
-    Clock::time_point end_;
+    Clock::time_point end_;  // of the time for answers, in both cases
     Clock::time_point next_limit_;
     bool has_workers_ = false;
     std::string last_failure_;  // told already
@@ -129,6 +130,7 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now) {
     if (all == connection_settings_) return;
     connection_settings_ = all;
     has_changed_ = true;
+    end_ = Clock::now() + last_answers_time;
     last_failure_.clear();
 }
 
