@@ -32,9 +32,12 @@ protected:
 
     static void answer(ScriptedWorker& worker, const Received& request) {
         const bool is_open = request.id() == MSG_OPENDB;
+        if (request.text(SATR_SQLCMD) == "last") last_came = true;
         if (request.text(SATR_SQLCMD) == "leave") return worker.leave();
         worker.send(Reply(is_open ? MSG_DBOPENED : MSG_SQLEXECUTED, request.request()));
     }
+
+    inline static std::atomic<bool> last_came = false;
 
     int open(int mode, int flags) {
         DOPENSERVERPARAM how = parameters(mode, flags);
@@ -71,7 +74,9 @@ TEST_F(RemoteTest, RepliesComeAtOnceOrWhenTheyAreAskedFor) {
     EXPECT_EQ(next_event().id, MSG_DBOPENED);
     const int request = DExecSQL(at_once, "insert");
     EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, request, ""}));
+    DExecSQL(at_once, "last");
     DCloseServer(at_once);
+    EXPECT_TRUE(becomes_true([] { return last_came.load(); }));
 }
 
 TEST_F(RemoteTest, WaitsForOneRequest) {

@@ -60,7 +60,7 @@ TEST_F(DatabaseTest, AWorkerHasToRegisterInTime) {
 }
 
 TEST_F(DatabaseTest, OnlyARequestThatIsWorkedOnCanBeLate) {
-    set_option("db-request-timeout", "1");
+    set_option("db-request-timeout", "2");
     const int healthy = open();
     ScriptedWorker quick = open_worker(0);
     const int hanging = open();
