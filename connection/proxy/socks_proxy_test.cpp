@@ -73,7 +73,8 @@ TEST_P(SocksProxy, ARefusalOrSilenceFailsTheConnect) {
     } cases[] = {{"\5\xff"s, CONN_ERROR_PROXY}, {"\5\0\5\5"s, CONN_ERROR_PROXY}, {"\5"s, CONN_ERROR_TIMEOUT}};
     for (const auto& c : cases) {
         CONN_HANDLE* client;
-        ASSERT_EQ(connect(80, CONN_ASYNC | conn_connect_timeout(200), &client), CONN_SUCCESS);
+        const int patience = c.failure == CONN_ERROR_TIMEOUT ? 200 : 30'000;
+        ASSERT_EQ(connect(80, CONN_ASYNC | conn_connect_timeout(patience), &client), CONN_SUCCESS);
         const auto peer = proxy_->accepted();
         peer->write(c.answers);
         ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));

@@ -28,6 +28,12 @@ std::string spool_name(std::string application, const TLogOptions& options) {
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
 }
 
+size_t count_records(std::string_view records) {
+    size_t count = 0;
+    while (next_spool_record(records)) count++;
+    return count;
+}
+
 std::shared_ptr<TLogCluster> copy_of(const TLogCluster* hubs) {
     return {TKVListDup(hubs), TKVListFree};
 }
@@ -169,7 +175,8 @@ void NetworkOutput::spool() {
         can_spool_ = files_->add(newest_);
         const int error = can_spool_ ? 0 : errno;
         if (error && error != spool_error_)
-            tell_log_trouble("records for the hub can't be written to disk: %s", strerror(error));
+            tell_log_trouble("records for the hub can't be written to disk: %s",
+                             error == EWOULDBLOCK ? "another process has their files" : strerror(error));
         spool_error_ = error;
         if (error) return;
         newest_.clear();
@@ -191,7 +198,8 @@ void NetworkOutput::finish() {
         drop_block();
     }
     spool();
-    if (!newest_.empty()) tell_log_trouble("the last records for the hub are lost");
+    if (const size_t lost = count_records(newest_) + count_records(waiting_.take()))
+        tell_log_trouble("%zu records for the hub are lost", lost);
     tick_.stop();
     soon_.stop();
     hub_.reset();
