@@ -149,11 +149,13 @@ TEST_F(HubPair, PassesOverAHubInBackupMode) {
 
 TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
     StandInHub hub;
-    QVServerPair pair(servers(hub.port(), 1).get(), nullptr, 1000);
+    constexpr int pause = 500;
+    QVServerPair pair(servers(hub.port(), 1).get(), nullptr, pause);
+    const int64_t begin = g_clock64();
     ASSERT_TRUE(registers(pair, hub));
     hub.drop();
-    EXPECT_FALSE(poll_until([&] { return hub.has_visitor(); }, 200));
     EXPECT_TRUE(poll_until([&] { return hub.has_visitor(); }));
+    EXPECT_GE(g_clock64() - begin, pause);
     ASSERT_TRUE(registers(pair, hub));
     hub.drop();
     poll_until([&] { return !pair.is_registered(); });
@@ -163,7 +165,7 @@ TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
 TEST_F(HubPair, LeavesAHubThatDoesNotAnswer) {
     StandInHub silent, backup;
     QVServerPair pair(servers(silent.port(), backup.port()).get(), nullptr);
-    EXPECT_TRUE(poll_until([&] { return backup.has_visitor(); }, 8000));
+    EXPECT_TRUE(poll_until([&] { return backup.has_visitor(); }));
     EXPECT_TRUE(registers(pair, backup));
 }
 
