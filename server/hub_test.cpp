@@ -434,6 +434,9 @@ TEST_F(HubTest, EndsWhileTheConfigurationServiceIsSilent) {
 }
 
 TEST_F(HubTest, AnOutputThatNobodyReadsHoldsUpNobody) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "this sanitizer itself waits for the output at the end";
+#endif
     end_hub();
     hub.emplace(HUB " -host 127.0.0.1 -app Hub -log-verbose debug -log-debug stdout -port " +
                 std::to_string(service_port));
