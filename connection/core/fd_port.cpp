@@ -277,6 +277,7 @@ int FDPort::Control(int command, void* arg, int size) {
         }
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();
+            lib().now = g_clock64();  // the network's thread may have been asleep for long
             // The system reports a slow reader only now and then, but always takes what it has room for.
             if (state_ == PORT_STATE_CONNECTED || state_ == PORT_STATE_CLOSING) write_output();
             if (in_use()) check_expiration();

@@ -44,8 +44,9 @@ public:
     bool append(const SpoolFile& file, std::string_view records);
     bool set_label(const SpoolFile& file, uint64_t label);
     struct Part {
+        Part(std::string_view of, uint64_t with_label = 0) : records(of), label(with_label) {}
         std::string_view records;
-        uint64_t label = 0;
+        uint64_t label;
     };
     bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
 
