@@ -6,6 +6,7 @@
 #include "connection/failures.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/threads/process_end.h"
 #include "server/configuration.h"
 #include "server/events.h"
 #include "server/program.h"
@@ -126,7 +127,7 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
         set_socket(handle);
         return cluster_->handle_connection_confirmation(*this);
     }
-    if (is_told) report_.failed(get_host(), get_port(), reason_of(error_).c_str());
+    if (is_told && !is_process_ending()) report_.failed(get_host(), get_port(), reason_of(error_).c_str());
     return cluster_->handle_exception(*this);
 }
 
