@@ -34,6 +34,7 @@ private:
 
     // Rows for a prepared statement.
     struct Binding {
+        Binding() {}  // not left to the compiler: clang doesn't know a defaulted one within this class
         ~Binding() { DDestroyBindingData(&rows); }
         int id = -1;
         DBindingData rows{};

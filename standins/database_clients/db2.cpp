@@ -330,9 +330,9 @@ int16_t SQLDescribeCol(CliHandle handle, uint16_t column, char* name, int16_t na
     return with(handle, SQL_HANDLE_STMT, [&](Object& statement) {
         const Statement& result = result_of(statement);
         const auto [declared, declared_size] = result.type(column - 1);
-        const auto* known =
-            std::find_if(std::begin(column_types), std::end(column_types),
-                         [&](const auto& candidate) { return declared == candidate.declared; });
+        const auto* known = std::find_if(
+            std::begin(column_types), std::end(column_types),
+            [declared = declared](const auto& candidate) { return declared == candidate.declared; });
         if (known == std::end(column_types)) known = column_types;
         *name_length = int16_t(snprintf(name, size_t(name_size), "%s", result.name(column - 1).c_str()));
         *type = known->type;

@@ -222,8 +222,9 @@ void describe(OCIStmt& query) {
     query.defines.clear();
     for (int i = 0; i < query.statement->columns(); ++i) {
         const auto [declared, size] = query.statement->type(i);
-        const auto* type = std::find_if(std::begin(column_types), std::end(column_types),
-                                        [&](const auto& known) { return declared == known.declared; });
+        const auto* type =
+            std::find_if(std::begin(column_types), std::end(column_types),
+                         [declared = declared](const auto& known) { return declared == known.declared; });
         if (type == std::end(column_types)) type = column_types;
         query.columns.push_back({query.statement->name(i), type->type, type->size ? type->size : size});
     }
