@@ -117,12 +117,8 @@ void library(Hub& hub, int& port, const std::function<void()>& listening) {
     listening();
     while (!hub.done) ConnPoll(CONN_POLL_ALL, 1000, nullptr);
     for (CONN_HANDLE* each : hub.to) ConnClose(each, 1);
-    for (int i = 0; i < 200; ++i) {
-        ConnPoll(CONN_POLL_ALL, 5, nullptr);
-        if (std::none_of(hub.to.begin(), hub.to.end(),
-                         [](auto* each) { return ConnIsValidConnection(each) == 0; }))
-            break;
-    }
+    const auto is_open = [](CONN_HANDLE* each) { return ConnIsValidConnection(each) == 0; };
+    while (std::any_of(hub.to.begin(), hub.to.end(), is_open)) ConnPoll(CONN_POLL_ALL, 1000, nullptr);
     ConnCleanup(nullptr);
 }
 

@@ -196,11 +196,11 @@ int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsig
 struct ConnMessage {
     const char* data;  // until the next call, and until the end of the event if `packet` is known
     size_t size;
-    const char* packet;  // what was received begins here and ends with the message; null: it came in pieces
+    const char* packet;  // begins here and ends with the message; null: it didn't come as one packet
 };
 class ConnMessages {
 public:
-    virtual bool next(ConnMessage& message) = 0;  // false: there are no more
+    virtual bool next(ConnMessage& message) = 0;  // false: there are no more. Those left over are gone
 
 protected:
     ~ConnMessages() = default;
@@ -327,7 +327,7 @@ enum ConnCommand : int {
     CONNLIB_REBIND = 3023,
     CONNLIB_SET_TOS = 3024,            // int
     CONNLIB_SET_LIMITS = 3030,         // CONNLIB_LIMITS, any handle
-    CONNLIB_MESSAGES_IN_PLACE = 3031,  // event 19 in place of 4; in single-threaded instances
+    CONNLIB_MESSAGES_IN_PLACE = 3031,  // event 19 in place of 4; neither with threads nor a later upgrade
 };
 
 enum PORT_STATE : int {

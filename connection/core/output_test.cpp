@@ -70,6 +70,7 @@ TEST_F(Output, WhatASlowPeerWantsOfAllIsAllThatItKeeps) {
     EXPECT_EQ(first.oldest(), 0);
     EXPECT_EQ(drain(first, 1000), expected);
     EXPECT_EQ(OutputQueue::total, total_before);
+    EXPECT_EQ(blocks.size(), OutputBlocks::block_size);
 }
 
 TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {

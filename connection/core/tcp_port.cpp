@@ -244,7 +244,7 @@ void FDTCPPort::read(int events) {
     const ssize_t size = recv(fd(), room.data() + begun, room.size() - begun, MSG_DONTWAIT);
     if (size > 0) {
         put_back_.copy(room.data(), begun);
-        put_back_.clear();
+        std::string().swap(put_back_);  // ten thousand idle clients would keep its memory
         const ConnLib::Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
         notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
         return;

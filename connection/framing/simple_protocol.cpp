@@ -71,8 +71,7 @@ public:
 private:
     ConnSimpleProtocol& protocol_;
     ByteReader& input_;
-    const bool
-        from_system_;  // not from a layer between, which knows no way to put the start of a packet back
+    const bool from_system_;  // not from a layer between, which could not put the start of a packet back
     std::optional<Frame> found_;
 };
 
