@@ -23,6 +23,7 @@ struct LogBatch {
     int losses = 0;                // connections that ended over it
     bool is_sending = false;       // the limits don't touch it
     bool is_aside = false;         // refused alone: others go first
+    bool is_suspect = false;       // the database takes others, but not this record
     bool stays_in_memory = false;  // until the end, behind the files that it belongs before
     bool is_plain = false;         // goes without the bytes that a database may not know
 };

@@ -12,9 +12,9 @@ namespace {
 constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds
 constexpr int most_losses = 3;
 constexpr int largest_id_range = 10'000;
-constexpr size_t largest_transaction = 1'000'000;       // bytes of records
+constexpr size_t largest_transaction = 2'000'000;       // bytes of records
 constexpr auto alarm_period = std::chrono::minutes(1);  // single refused records may come all the time
-constexpr size_t bound_bytes = 32'000;  // the database works on these while we prepare the next
+constexpr size_t bound_bytes = 100'000;  // the database works on these while we prepare the next
 
 size_t count_records(std::string_view records) {
     size_t count = 0;
@@ -312,12 +312,14 @@ void LogWriter::judge(LogBatch& batch, const std::string& reason) {
     std::string_view rest = records;
     LogQueue::Record record;
     if (!LogQueue::next_record(rest, record) || !row_.read(record.packed)) return remove(batch);
-    if (would_take_another()) {
-        row_.read(record.packed);
+    if (batch.is_suspect) {
         events().message(11006, row_.message.ID, row_.message.appname, reason.c_str(), row_.message.text);
         return remove(batch);
     }
     batch.is_plain = false;
+    batch.losses = most_losses - 1;
+    batch.is_suspect = would_take_another();
+    if (batch.is_suspect) return;  // once more, as the trouble may just have ended
     batch.losses = 0;
     batch.is_aside = true;  // in case that the other one was at fault, too
     if (state_ == State::lost) return;

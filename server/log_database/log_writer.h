@@ -1,8 +1,9 @@
 // Brings the waiting log records into the tables, each of them once: a batch is a transaction, and leaves the
 // queue when the database has answered its commit.
 //
-// What is refused goes again in halves until a record stands alone. It is dropped when the database takes
-// another one in its place; else the fault isn't in the records, and they wait.
+// What is refused goes again in halves until a record stands alone. It is dropped when it is refused once
+// more after the database would have taken another one in its place; else the fault isn't in the records:
+// they wait.
 #pragma once
 
 #include <optional>

@@ -175,6 +175,19 @@ TEST_P(Writing, KeepsEverythingWhileTheFaultIsNotInTheRecords) {
     EXPECT_THAT(alarms, testing::ElementsAre(11052, 11053));
 }
 
+TEST_P(Writing, KeepsEverythingWheneverTheTroubleEnds) {
+    for (int refusals = 0; refusals < 60; refusals++) {
+        SCOPED_TRACE(refusals);
+        tables.rows.clear();
+        added.clear();
+        add_numbers(5);
+        int left = refusals;
+        tables.refuses = [&](const string&) { return left-- > 0; };
+        write();
+        ASSERT_EQ(tables.texts(), added);
+    }
+}
+
 TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
     for (const bool commits : {false, true})
         for (int requests = 0; requests < 40; requests++) {
