@@ -236,7 +236,8 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     }
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (with_timers) timeout = milliseconds_to_timer(timeout);
-    if (!outputs_.empty() || !large_outputs_.empty() || !background_.empty()) timeout = 0;
+    if (output_blocks.trim() || !outputs_.empty() || !large_outputs_.empty() || !background_.empty())
+        timeout = 0;
 
     // The connections come before the timers: when the application was away, what has arrived meanwhile is in
     // time. And what either sends leaves at once, as the next pass may be late.

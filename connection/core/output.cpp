@@ -10,6 +10,7 @@
 
 namespace {
 constexpr size_t spare_blocks = 16;
+constexpr int most_trimmed = 8;  // at once: the system takes its time
 constexpr size_t smallest_own = 16 * 1024;
 constexpr size_t worth_a_part = 4096;  // less is cheaper to copy than to pass to the system by itself
 constexpr int64_t same_time = 1000;    // milliseconds
@@ -51,10 +52,18 @@ void OutputBlocks::free(OutputBlock& block) {
     block.used = 0;
     if (&block == current_) return;
     size_ -= block.size;
-    if (block.shared && block.size == block_size && spare_.size() < spare_blocks)
+    if (block.shared && block.size == block_size)
         spare_.push_back(&block);
     else
         unmap(&block);
+}
+
+bool OutputBlocks::trim() {
+    for (int i = 0; i < most_trimmed && spare_.size() > spare_blocks; ++i) {
+        unmap(spare_.back());
+        spare_.pop_back();
+    }
+    return spare_.size() > spare_blocks;
 }
 
 OutputBlock& OutputBlocks::make_own(size_t size) {

@@ -50,6 +50,9 @@ public:
         if (--block.holders == 0) free(block);
     }
 
+    // Gives some of the memory back that a backlog has left. True: there is more, for the next pass.
+    bool trim();
+
     // Memory that can't be used for new output now: the blocks, and what queues remember of them.
     size_t size() const { return size_; }
     void count(ptrdiff_t bytes) { size_ += static_cast<size_t>(bytes); }

@@ -80,6 +80,9 @@ TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {
     first.clear();
     EXPECT_GT(drain(second, 1'000'000).size(), size_t{14'000'000});
     EXPECT_LE(blocks.size(), OutputBlocks::block_size);
+    EXPECT_TRUE(blocks.trim()) << "some at a time";
+    while (blocks.trim()) {
+    }
 }
 
 TEST_F(Output, KnowsWhenTheOldestCame) {
