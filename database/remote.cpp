@@ -1,6 +1,7 @@
 #include "database/remote.h"
 
 #include <deque>
+#include <optional>
 
 #include "connection/connlib.h"
 #include "foundation/lists/xkvlist.h"
@@ -37,14 +38,24 @@ public:
         return serve_while([this, before = arrived_] { return arrived_ == before; }, milliseconds);
     }
 
-    // Replies that wait for DDispatch and DWaitRequest.
+    // What waits for DDispatch and DWaitRequest: replies, and behind them the loss.
     bool has_replies() const { return !replies_.empty(); }
     std::string next_reply() {
         std::string next = std::move(replies_.front());
         replies_.pop_front();
         return next;
     }
-    bool keeps_replies = false;  // although the handle was opened to get them at once
+    bool is_lost() const { return loss_.has_value(); }
+    void tell_loss();  // ends the link, and often the handle
+    void pass_on();    // tells all of it, in order
+
+    // While it waits for one request, a handle that gets its replies at once lets them wait, too.
+    void keep_replies() { keeps_replies_ = true; }
+    void end_keeping() {
+        keeps_replies_ = false;
+        if (is_told_at_once() && (has_replies() || is_lost()))
+            if (Loop* loop = Loop::current()) rest_ = loop->after(0, [this] { pass_on(); });
+    }
 
 private:
     static constexpr int longest_connect = 10'000;  // milliseconds; the attempt itself ends before
@@ -62,38 +73,64 @@ private:
         if (handle->is_open) configure_(*handle);
     }
 
+    bool is_told_at_once() const {
+        return !keeps_replies_ && (!(handle_.mode & asynchronous) || handle_.flags & DB_DISPATCH_AT_ONCE);
+    }
+
     void received(const void* data, size_t size) override {
         arrived_++;
-        const bool is_told_now = !(handle_.mode & asynchronous) || handle_.flags & DB_DISPATCH_AT_ONCE;
-        if (is_told_now && !keeps_replies) return receive(handle_.shared_from_this(), Packet(data, size));
+        if (is_told_at_once() && !has_replies())
+            return receive(handle_.shared_from_this(), Packet(data, size));
         replies_.emplace_back(static_cast<const char*>(data), size);
+        if (is_told_at_once()) pass_on();
     }
 
     void lost(const char* reason) override {
         arrived_++;
-        const HandleOwner handle = handle_.shared_from_this();
-        fail(*handle, database_error::DBLSocketException,
-             "Client: exception on socket '%d', closing connection... (%s)", number(), reason);
-        if (handle->mode & asynchronous) dispatch_own_event(handle, MSG_DISCONNECTED);
-        if (!handle->is_open) return;
-        if (handle->flags & DB_KEEP_HANDLE)
-            handle->link.reset();
-        else
-            close_handle(*handle);
+        loss_ = reason;
+        if (is_told_at_once() || !has_replies()) pass_on();
     }
 
     Handle& handle_;  // which owns us
     const std::function<int(Handle&)> configure_;
     std::deque<std::string> replies_;
-    int arrived_ = 0;  // replies, and the loss
+    std::optional<std::string> loss_;  // why, until it is told
+    int arrived_ = 0;                  // replies, and the loss
+    bool keeps_replies_ = false;
+    Timer rest_;
 };
 
 TarnwickLink* link_of(const HandleOwner& handle) {
     return handle ? dynamic_cast<TarnwickLink*>(handle->link.get()) : nullptr;
 }
 
+void TarnwickLink::pass_on() {
+    const HandleOwner handle = handle_.shared_from_this();
+    TarnwickLink* link;  // a callback may close the handle
+    while ((link = link_of(handle)) && link->has_replies()) {
+        const std::string reply = link->next_reply();
+        receive(handle, Packet(reply.data(), reply.size()));
+    }
+    if (link) link->tell_loss();
+}
+
+void TarnwickLink::tell_loss() {
+    const std::optional<std::string> reason = std::exchange(loss_, {});
+    if (!reason) return;
+    const HandleOwner handle = handle_.shared_from_this();
+    fail(*handle, database_error::DBLSocketException,
+         "Client: exception on socket '%d', closing connection... (%s)", number(), reason->c_str());
+    if (handle->mode & asynchronous) dispatch_own_event(handle, MSG_DISCONNECTED);
+    if (!handle->is_open) return;
+    if (handle->flags & DB_KEEP_HANDLE)
+        handle->link.reset();
+    else
+        close_handle(*handle);
+}
+
 // What a reply means for who waits for the end of a request; 0: nothing yet.
 int outcome(const Packet& reply, int request) {
+    if (reply.id() == MSG_DISCONNECTED) return -96;  // of no request: all have ended
     if (reply.request() > request) return -94;
     if (reply.request() != request || !is_last_reply(MSG_EXECSQL, reply)) return 0;
     const int id = reply.id();
@@ -122,11 +159,7 @@ int DDispatch(int socket) {
     const HandleOwner handle = find_handle_of_socket(socket);
     TarnwickLink* link = link_of(handle);
     if (!link || !(handle->mode & remote_asynchronous)) return -1;
-    link->wait(0);
-    while ((link = link_of(handle)) && link->has_replies()) {
-        const std::string reply = link->next_reply();
-        receive(handle, Packet(reply.data(), reply.size()));
-    }
+    if (link->wait(0) && (link = link_of(handle))) link->pass_on();
     return 0;
 }
 
@@ -135,19 +168,24 @@ int DWaitRequest(int number, int request, int seconds) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     int result = 0;
     while (TarnwickLink* link = result ? nullptr : link_of(handle)) {
-        if (!link->has_replies()) {
+        if (link->has_replies()) {
+            const std::string reply = link->next_reply();
+            const Packet packet(reply.data(), reply.size());
+            receive(handle, packet);
+            result = packet.is_readable() ? outcome(packet, request) : -1;
+        } else if (link->is_lost()) {
+            link->tell_loss();
+        } else {
             const auto left =
                 std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-            if (left.count() <= 0) return -95;
-            link->keeps_replies = true;
-            if (link->wait(int(left.count()))) link->keeps_replies = false;
-            continue;
+            link->keep_replies();
+            if (left.count() <= 0)
+                result = -95;
+            else
+                link->wait(int(left.count()));
         }
-        const std::string reply = link->next_reply();
-        const Packet packet(reply.data(), reply.size());
-        receive(handle, packet);
-        result = packet.is_readable() ? outcome(packet, request) : -1;
     }
+    if (TarnwickLink* link = link_of(handle)) link->end_keeping();
     return result ? result : -1;
 }
 

@@ -95,3 +95,29 @@ TEST_F(RemoteTest, WaitsForOneRequest) {
         return events.back().id == MSG_DISCONNECTED;
     }));
 }
+
+// The end of a connection comes after the replies that it still brought, whoever waits for them.
+TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {
+    DStopTarnwickThread(1);
+    for (const int flags : {0, int(DB_DISPATCH_AT_ONCE)}) {
+        const auto port = Peer::listening();
+        const XKVListOwner connection(XKVListCreate());
+        conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", port->port());
+        DOPENSERVERPARAM how = parameters(DB_REMOTE_THEN_ASYNC, flags);
+        how.conn_param = connection.get();
+        const int handle = DOpenServerX(&how);
+        ASSERT_EQ(handle, 0);
+        const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
+        ScriptedWorker tarnwick(port->accepted());
+        while (tarnwick.next().request() != second) continue;
+        tarnwick.send(Reply(MSG_SQLEXECUTED, first));
+        tarnwick.send(Reply(MSG_SQLEXECUTED, second));
+        tarnwick.leave();
+        EXPECT_EQ(DWaitRequest(handle, first, 60), 1);
+        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, first, ""}));
+        while (!flags && DDispatch(DGetSocket(handle)) == 0) continue;
+        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, second, ""}));
+        EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+        EXPECT_EQ(DGetSocket(handle), -1);
+    }
+}

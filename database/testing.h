@@ -51,7 +51,8 @@ bool becomes_true(Condition condition) {
 
 class ScriptedWorker {
 public:
-    explicit ScriptedWorker(int port) : peer_(Peer::connected(port)) {}
+    explicit ScriptedWorker(int port) : ScriptedWorker(Peer::connected(port)) {}
+    explicit ScriptedWorker(std::unique_ptr<Peer> peer) : peer_(std::move(peer)) {}
 
     void send(const GCMessage& message) { send({message.get_buffer(), message.get_size()}); }
     void send(const std::string& message) {

@@ -1,5 +1,6 @@
 #include "peers/peer_connection.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "connection/failures.h"
@@ -67,8 +68,13 @@ bool PeerConnection::serve_while(const std::function<bool()>& pending, int milli
     const std::weak_ptr<void> life = life_;
     CONN_HANDLE* const handle = handle_;
     const int64_t end = g_clock64() + milliseconds;
-    while (!life.expired() && pending() && g_clock64() < end)
-        if (ConnPollConnection(handle, CONN_POLL_CONNECTION, poll_time, nullptr) >= CONN_ERROR_INIT) break;
+    while (!life.expired() && pending()) {
+        const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
+        if (ConnPollConnection(handle, CONN_POLL_CONNECTION, std::min(left, poll_time), nullptr) >=
+                CONN_ERROR_INIT ||
+            left == 0)
+            break;
+    }
     return !life.expired();
 }
 

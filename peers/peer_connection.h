@@ -29,8 +29,8 @@ public:
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
 
-    // Polls this one connection for as long as `pending` says, at most so many milliseconds. False when the
-    // object was destroyed meanwhile.
+    // Polls this one connection for as long as `pending` says, at most so many milliseconds; with 0, once.
+    // False when the object was destroyed meanwhile.
     bool serve_while(const std::function<bool()>& pending, int milliseconds);
 
 protected:
