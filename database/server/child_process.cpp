@@ -78,7 +78,7 @@ std::unique_ptr<ChildProcess> ChildProcess::start(const std::vector<std::string>
         close(pipe[0]);
         return nullptr;
     }
-    return std::unique_ptr<ChildProcess>(new ChildProcess(listener, pipe[0], descriptor));
+    return std::unique_ptr<ChildProcess>(new ChildProcess(listener, process, pipe[0], descriptor));
 }
 
 ChildProcess::Watched::Watched(int fd, CONN_EVENT_PROC on_event, ChildProcess* process) : fd_(fd) {
@@ -92,7 +92,8 @@ ChildProcess::Watched::~Watched() {
     close(fd_);
 }
 
-ChildProcess::ChildProcess(Listener& listener, int output, int process) : listener_(listener) {
+ChildProcess::ChildProcess(Listener& listener, int id, int output, int process)
+    : listener_(listener), id_(id) {
     const auto on_output = [](CONN_EVENT* event) {
         if (event->event == CONN_EVENT_INPUT) static_cast<ChildProcess*>(event->cookie)->read_output(1);
         return 0;
@@ -144,6 +145,7 @@ int ChildProcess::ask_to_end() {
     if (!process_) return ESRCH;
     const int refused = send(SIGTERM);
     if (refused && refused != ESRCH) send(SIGKILL);
+    send(SIGCONT);  // one that is stopped would keep its locks in the database
     return refused;
 }
 

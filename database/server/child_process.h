@@ -32,6 +32,7 @@ public:
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
+    int id() const { return id_; }  // the system's, for people: it may be another process's by now
     bool is_running() const;
     int ask_to_end();                     // 0, or the system's error number; never reaches another process
     bool wait_for_end(int milliseconds);  // without telling the listener
@@ -51,11 +52,12 @@ private:
         CONN_HANDLE* handle_ = nullptr;
     };
 
-    ChildProcess(Listener& listener, int output, int process);
+    ChildProcess(Listener& listener, int id, int output, int process);
     void read_output(int rounds);
     void read_end();
 
     Listener& listener_;
+    const int id_;
     std::string line_;                 // printed, without its end yet
     std::unique_ptr<Watched> output_;  // null once all is read
     std::unique_ptr<Watched> process_;

@@ -57,13 +57,19 @@ void Worker::start(int port) {
     if (!process_) return session_->failed(*this, std::strerror(error), error);
     server_.processes.started++;
     server_.log(5022, program_.c_str());
+    server_.trace(3, "%s is process %d\n", name_.c_str(), process_->id());
     const int seconds = server_.options.number("client_stop_timeout");
     deadline_ = server_.loop.after(milliseconds(seconds), [this, seconds] {
         const auto alive = shared_from_this();
-        server_.processes.expired++;
+        expired();
         session_->failed(*this, "it has not registered within " + std::to_string(seconds) + " seconds",
                          ETIMEDOUT);
     });
+}
+
+void Worker::expired() {
+    server_.processes.expired++;
+    server_.trace(3, "Process expired %d\n", process_ ? process_->id() : -1);
 }
 
 void Worker::printed(std::string_view lines) {
@@ -103,7 +109,7 @@ void Worker::release() {
     if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(MSG_DISCONNECTED), name_.c_str(), -1);
     deadline_ = server_.loop.after(milliseconds(server_.options.number("client_stop_timeout")), [this] {
         const auto alive = shared_from_this();
-        server_.processes.expired++;
+        expired();
         stop();
     });
 }
@@ -115,7 +121,10 @@ void Worker::stop() {
     if (refused == 0) {
         server_.processes.stopped++;
         server_.log(5023, program_.c_str());
-    } else if (refused != ESRCH) {
+    } else if (refused == ESRCH) {
+        server_.trace(5, "[DBPROCMAN]: SIGTERM didnt found process: process with pid=%d already terminated\n",
+                      process_ ? process_->id() : -1);
+    } else {
         server_.processes.failed_stops++;
         server_.log(5021, program_.c_str(), refused);
     }
@@ -208,8 +217,10 @@ void Worker::received(const Packet& packet) {
 }
 
 void Worker::disconnect() {
-    if (connection_) ConnClose(connection_, 0);
+    if (!connection_) return;
+    ConnClose(connection_, 0);
     connection_ = nullptr;
+    server_.trace(3, "Client %s is disconnected (complete).\n", name_.c_str());
 }
 
 // ---- its requests ---------------------------------------------------------------------------------------
@@ -219,7 +230,8 @@ void Worker::ask(int request, int message, const void* data, size_t size) {
     asked_.push_back({request, message});
     counters_.req_sent++;
     counters_.data_sent += int64_t(size);
-    ConnWrite(connection_, data, size, nullptr);
+    const int result = ConnWrite(connection_, data, size, nullptr);
+    server_.trace(4, "TarnwickThread: Send message to Dravel (retCode: %d)\n", result);
 }
 
 // Ids repeat, but answers come in order: an answer to a later request also ends those before it.

@@ -55,6 +55,7 @@ private:
     void on_event(const CONN_EVENT& event) override;
     void received(const Packet& packet);
     void forget_answered(const Packet& reply);
+    void expired();
     void disconnect();
     void forget_when_gone();
 

@@ -119,3 +119,14 @@ TEST_F(DatabaseTest, RefusesAHostThatIsNotOurs) {
     EXPECT_THAT(next_event().record, testing::HasSubstr("tarnwick/host"));
     EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
 }
+
+TEST_F(DatabaseTest, EndsAWorkerThatIsStopped) {
+    const std::string notes = program() + ".notes";
+    std::ofstream(program()) << "#!/bin/sh\necho $$ > " << notes << "\nkill -STOP $$\nexec sleep 100\n";
+    const int handle = open();
+    int process = 0;
+    EXPECT_TRUE(becomes_true([&] { return bool(std::ifstream(notes) >> process); }));
+    EXPECT_TRUE(becomes_true([&] { return waitpid(process, nullptr, WUNTRACED | WNOHANG) == process; }));
+    DCloseServer(handle);
+    EXPECT_TRUE(becomes_true([&] { return kill(process, 0) != 0; }));
+}
