@@ -48,11 +48,13 @@ bool append(DBindingData& data, const char* value) {  // null: NULL
 bool append_record(DBindingData& data, XKVList* record) {
     const size_t before = size_t(data.ptr - data.buf);
     XKVListInitScanLoop(record);
-    while (const XKVPair* pair = XKVListNextPair(record))
-        if (!append(data, XKVListUType(pair) ? nullptr : XKVListStringValue(pair))) {
-            data.ptr = data.buf + before;  // no part of a row
-            return false;
-        }
+    while (const XKVPair* pair = XKVListNextPair(record)) {
+        const bool is_null = XKVListUType(pair);
+        const char* text = XKVListStringValue(pair);  // null for a number, which mustn't become NULL
+        if ((is_null || text) && append(data, is_null ? nullptr : text)) continue;
+        data.ptr = data.buf + before;  // no part of a row
+        return false;
+    }
     data.nRow++;
     return true;
 }

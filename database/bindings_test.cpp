@@ -95,6 +95,17 @@ TEST_F(DatabaseTest, OldServersGetTextRowsAndNoNewRequests) {
     EXPECT_EQ(write.text(SATR_BLOBDATA).size(), 65533u);
 }
 
+TEST_F(DatabaseTest, ARequestThatNoWorkerCouldReadIsRefused) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const std::string large(256 << 20, 'x');
+    EXPECT_EQ(DWriteBlobData(handle, "t", "c", "w", large.data(), int(large.size())), -1);
+    EXPECT_THAT(errors(), ElementsAre(1012));
+    const int next = DExecSQL(handle, "1");
+    EXPECT_EQ(worker.take().request(), next);
+}
+
 TEST_F(DatabaseTest, ManyRowsAtOnce) {
     const int handle = open();
     ScriptedWorker worker = open_worker();

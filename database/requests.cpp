@@ -96,6 +96,12 @@ int send(Handle& handle, const Request& request, int id) {
             is_complete = add(message, value) && is_complete;
     if (!is_complete)
         return fail(handle, database_error::DBLPackError, "Can't pack message for transmitting");
+    // The other side would end the connection, and every request on it.
+    const size_t longest = CONNLIB_LIMITS{}.message;
+    if (message.get_size() > longest)
+        return fail(handle, database_error::DBLPackError,
+                    "A request of %zu bytes is too long: %zu are the most", size_t(message.get_size()),
+                    longest);
     if (!handle.link->send(message.get_buffer(), message.get_size()))
         return fail(handle, database_error::DBLWriteSocketError, "Can't write message into socket");
     return 1;

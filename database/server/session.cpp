@@ -26,6 +26,11 @@ Session::Session(DatabaseServer& server, DatabaseAccess access, int workers, Lis
       workers_wanted_(workers > 0 ? workers : server.options.number("dbprocesses_per_client")),
       listener_(std::move(listener)),
       opens_(opens) {
+    if (workers <= 0)
+        server.trace(3,
+                     "Number of Dravel per connection isn't contained in the coonection parameters. Default "
+                     "value (%d) is set.\n",
+                     workers_wanted_);
     server.trace(3, "Connection ID %d was initialized successfully.\n", id_);
 }
 
@@ -36,9 +41,15 @@ Session::~Session() {
 // ---- requests of the application ------------------------------------------------------------------------
 
 bool Session::ask(const void* data, size_t size) {
-    if (state_ == State::Over) return false;
     const Packet request(data, size);
     const int id = request.request();
+    if (state_ == State::Over) {
+        server_.trace(5,
+                      "TarnwickThread: Connection with ID %d wasn't found for request ID %d. Request is "
+                      "rejected.\n",
+                      id_, id);
+        return false;
+    }
     server_.trace(5, "Request ID: %d, Connection ID: %d, type: %d was put into queue.\n", id, id_,
                   request.id());
     switch (request.id()) {
@@ -84,6 +95,7 @@ bool Session::ask(const void* data, size_t size) {
 
 void Session::abandon(const Packet& request) {
     const int unwanted = request.integer(IATR_ABNDREQID);
+    server_.trace(5, "Attempting to abandon request with ID %d \n", unwanted);
     const auto found = std::find_if(waiting_.begin(), waiting_.end(),
                                     [&](const Waiting& waiting) { return waiting.request == unwanted; });
     if (found == waiting_.end())
@@ -161,9 +173,14 @@ void Session::hand_over(const Packet& reply) {
 // ---- opening --------------------------------------------------------------------------------------------
 
 void Session::open(const Packet& request) {
-    if (state_ != State::Created)
+    if (state_ != State::Created) {
+        server_.trace(5,
+                      "TarnwickThread: ERROR. Database hasn't been opend. TarnwickConnection object isn't "
+                      "initialized. State: %d\n",
+                      int(state_));
         return answer_error(request.request(), database_error::dbNotOpened,
                             "Database hasn't been opened. Reason: internal error.");
+    }
     if (access_.type == DATABASE_CASSANDRA)
         return answer_error(request.request(), database_error::dravelError, "cassandra not enabled.\n");
     state_ = State::Starting;
@@ -226,6 +243,8 @@ void Session::refuse_open(const std::string& text) {
 
 void Session::failed(const Worker& worker, const std::string& reason, int code) {
     server_.processes.failed_starts++;
+    server_.trace(2, "Error start dravel process '%s' type='%d', copy='%d' errno='%s'\n",
+                  worker.program().c_str(), access_.type, worker.copy(), reason.c_str());
     server_.log(5020, (worker.program() + ": " + reason).c_str(), code);
     refuse_open("Can't start the database worker " + worker.program() + ": " + reason);
 }
@@ -268,6 +287,7 @@ void Session::on_event(const CONN_EVENT& event) {
             return first_words(event.handle, static_cast<conn_queue*>(const_cast<void*>(event.data)));
         case CONN_EVENT_EXCEPTION:
             if (event.handle == port_) return;
+            server_.trace(5, "Unknown client exception\n");
             break;
         default:
             return;
@@ -341,6 +361,7 @@ void Session::release_workers() {
     late_check_.stop();
     stop_listening();
     for (const auto& worker : std::exchange(workers_, {})) worker->release();
+    server_.trace(3, "Connection ID %d , closed by application, has being removed from list\n", id_);
 }
 
 void Session::lose() {
