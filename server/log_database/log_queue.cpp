@@ -33,8 +33,8 @@ LogQueue::LogQueue(std::string name) : files_(std::move(name)) {}
 
 void LogQueue::add(std::string_view packed_record) {
     if (!fits(fresh_.count + 1, fresh_.records.size() + packed_record.size())) publish();
-    const unsigned long time = std::time(nullptr);
-    append_spool_record(fresh_.records, {bytes_of(time), packed_record});
+    if (fresh_.count == 0) fresh_time_ = std::time(nullptr);
+    append_spool_record(fresh_.records, {bytes_of(fresh_time_), packed_record});
     fresh_.count++;
 }
 

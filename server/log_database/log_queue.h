@@ -92,7 +92,9 @@ private:
     size_t total();
     bool drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest);
 
-    Chunk fresh_;  // the listener's, so that it needs neither a lock nor cold memory for each record
+    // The listener's, so that it needs neither a lock nor cold memory for each record.
+    Chunk fresh_;
+    unsigned long fresh_time_ = 0;
 
     SpoolFiles files_;
     std::list<LogBatch> taken_;  // older than all else; those with files have the first ones of the list
