@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "logging/testing.h"
 
 namespace {
@@ -49,11 +51,15 @@ TEST(LineOutput, HoldsUpNobodyAndCountsWhatItHasNoRoomFor) {
         const std::lock_guard standstill(lines.disk);
         for (int i = 0; i < records; i++) write(output, std::string(9000, 'a'));
     }
-    const auto kept = std::count(lines.written.begin(), lines.written.end(), '\n') - 1;
+    int kept = 0, lost = 0;  // the thread may have come late and met two gaps
+    std::istringstream written(lines.written);
+    for (std::string line; std::getline(written, line);) {
+        kept += line[0] == 'a';
+        lost += std::atoi(line.c_str());
+    }
     EXPECT_GT(kept, 0);
-    EXPECT_LT(kept, records);
-    EXPECT_TRUE(lines.written.ends_with("a\n" + std::to_string(records - kept) +
-                                        " records were lost here: they came faster than they could leave\n"));
+    EXPECT_GT(lost, 0);
+    EXPECT_EQ(kept + lost, records);
 }
 
 TEST(LineOutput, BuffersAsItsOptionsTell) {
