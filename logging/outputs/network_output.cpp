@@ -125,7 +125,13 @@ bool NetworkOutput::take_block() {
         auto records = read_spool_file(oldest.path.c_str());
         if (!records && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) return false;
         if (records && !records->empty()) {
-            block_ = std::move(*records);
+            if (lost_on_disk_ > 0) {
+                std::string_view rest = *records;
+                append_loss_note(block_, next_spool_record(rest).value_or(""), lost_on_disk_,
+                                 "the hub was away for too long");
+                lost_on_disk_ = 0;
+            }
+            block_ += *records;
             block_file_ = &oldest;
         } else {
             if (!records) tell_log_trouble("%s is lost: %s", oldest.path.c_str(), strerror(errno));
@@ -171,7 +177,10 @@ void NetworkOutput::spool() {
     for (;;) {
         if (newest_.empty()) newest_ = waiting_.take();
         if (newest_.empty()) return;
-        make_room();
+        if (files_->size() + newest_.size() > most_on_disk) {
+            if (block_file_) drop_block();
+            lost_on_disk_ += files_->limit(most_on_disk - newest_.size());
+        }
         can_spool_ = files_->add(newest_);
         const int error = can_spool_ ? 0 : errno;
         if (error && error != spool_error_)
@@ -183,22 +192,14 @@ void NetworkOutput::spool() {
     }
 }
 
-void NetworkOutput::make_room() {
-    if (files_->size() + newest_.size() <= most_on_disk) return;
-    if (block_file_) drop_block();
-    const size_t lost = files_->limit(most_on_disk - newest_.size());
-    std::string_view records = newest_;
-    const auto neighbour = next_spool_record(records);
-    append_loss_note(newest_, std::string(neighbour.value_or("")), lost, "the hub was away for too long");
-}
-
 void NetworkOutput::finish() {
     if (block_file_) {
-        if (sent_ > 0) files_->split(*block_file_, {{std::string_view(block_).substr(sent_)}});
+        const std::string_view unsent = std::string_view(block_).substr(sent_);
+        if (unsent.size() != block_file_->size) files_->split(*block_file_, {{unsent}});
         drop_block();
     }
     spool();
-    if (const size_t lost = count_records(newest_) + count_records(waiting_.take()))
+    if (const size_t lost = lost_on_disk_ + count_records(newest_) + count_records(waiting_.take()))
         tell_log_trouble("%zu records for the hub are lost", lost);
     tick_.stop();
     soon_.stop();

@@ -35,7 +35,6 @@ private:
     void drop_block();
     bool send(std::string_view packed);
     void spool();
-    void make_room();
     void finish();
 
     const int retry_time_;
@@ -48,9 +47,10 @@ private:
     size_t sent_ = 0;                        // bytes of it
     const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere, and files_ is empty
     std::optional<SpoolFiles> files_;
-    std::string newest_;     // on its way to a file
-    bool can_spool_ = true;  // not again at once after a failure
-    int spool_error_ = 0;    // the one last told
+    std::string newest_;       // on its way to a file
+    bool can_spool_ = true;    // not again at once after a failure
+    int spool_error_ = 0;      // the one last told
+    size_t lost_on_disk_ = 0;  // records that had to make room for later ones
 
     std::optional<std::chrono::steady_clock::time_point> send_until_;  // the log ends
     Timer tick_;
