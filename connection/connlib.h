@@ -358,11 +358,12 @@ struct CONNLIB_STATISTICS {
     int64_t errors;  // error lines
 };
 
-// How many bytes the connections of an instance may take. Whoever takes too much fails with event 8.
+// What the connections of an instance may take. Whoever takes too many bytes fails with event 8.
 struct CONNLIB_LIMITS {
     size_t message = 256 << 20;    // each that is received; the sender of a longer one: 1001, EMSGSIZE
     size_t unfinished = SIZE_MAX;  // all that have begun to arrive; the sender of the oldest: 1001, ENOBUFS
     size_t output = SIZE_MAX;      // all output that waits; who has waited longest: 1028
+    size_t spare_files = 0;        // descriptors left to the rest of the process: who comes then has to wait
 };
 
 extern int conn_global_exit;                 // set by ConnDLLCleanup

@@ -9,6 +9,7 @@
 #include <string>
 #include <utility>
 
+#include "connection/failures.h"
 #include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/messages/GCMessage.h"
@@ -159,7 +160,7 @@ void AgentLink::connect() {
     ConnInitHostPortAddress(&agent, "127.0.0.1", port_);
     CONN_CREATE how{};
     how.protoid = CONN_PROTO_SIMPLE;
-    if (const int result = open(agent, how)) lost(peer_error_text(result));
+    if (open(agent, how) != 0) lost(ConnLastFailure().reason.c_str());
 }
 
 void AgentLink::lost(const char* reason) {

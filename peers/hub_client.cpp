@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "connection/failures.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
 #include "peers/peer_connection.h"
@@ -170,13 +171,11 @@ public:
     int connect(TGConnectionMode) override {
         set_conn_state(GSTL_CONNSTATE_PENDING);
         CONN_ADDRESS address;
-        int result = ConnInitHostPortAddress(&address, get_host(), get_port());
-        if (result < CONN_ERROR_INIT) result = open(address);
-        if (result == 0) {
-            set_socket(handle());
-            return 0;
-        }
-        return failed(peer_error_text(result));
+        if (ConnInitHostPortAddress(&address, get_host(), get_port()) >= CONN_ERROR_INIT)
+            return failed("its address is wrong");
+        if (open(address) != 0) return failed(ConnLastFailure().reason.c_str());
+        set_socket(handle());
+        return 0;
     }
     int disconnect() override {
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);

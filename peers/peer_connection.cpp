@@ -5,10 +5,6 @@
 
 #include "connection/failures.h"
 
-const char* peer_error_text(int result) {
-    return result == CONN_ERROR_RESOLVE ? "unknown host" : ConnGetErrorName(result);
-}
-
 namespace {
 
 constexpr int connect_time = 5000;  // milliseconds
@@ -18,7 +14,8 @@ const char* reason_of(const CONN_EVENT& event) {
     const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
     if (error.perr == CONN_ERROR_SECURITY) return ConnLastFailure().reason.c_str();
     if (error.err) return std::strerror(error.err);
-    return error.perr == CONN_ERROR_RECV ? "closed by the other side" : peer_error_text(error.perr);
+    if (error.perr == CONN_ERROR_RESOLVE) return "unknown host";
+    return error.perr == CONN_ERROR_RECV ? "closed by the other side" : ConnGetErrorName(error.perr);
 }
 
 }  // namespace

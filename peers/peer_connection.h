@@ -17,7 +17,7 @@ public:
     PeerConnection& operator=(const PeerConnection&) = delete;
 
     // Begins to connect, with the framing and the properties that `how` names. 0: connected() or lost()
-    // follows from a later poll. Else the library's result, and nothing follows.
+    // follows from a later poll. Else the library's result, and nothing follows; ConnLastFailure() tells why.
     int open(const CONN_ADDRESS& address, CONN_CREATE how);
     void close();            // drops what was not sent
     void close_when_sent();  // the thread goes on polling for that
@@ -51,5 +51,3 @@ private:
     State state_ = State::Closed;
     std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
 };
-
-const char* peer_error_text(int result);  // why open() failed, for people

@@ -11,8 +11,9 @@ namespace {
 constexpr auto time_of_others = std::chrono::seconds(1);
 constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it
 
-// What no client can take from the others, however many there are.
-constexpr CONNLIB_LIMITS most_memory = {.message = 16 << 20, .unfinished = 256 << 20, .output = 512 << 20};
+// What clients can't take from each other and from the server, however many there are.
+constexpr CONNLIB_LIMITS client_limits = {
+    .message = 16 << 20, .unfinished = 256 << 20, .output = 512 << 20, .spare_files = 64};
 
 }  // namespace
 
@@ -39,7 +40,7 @@ int CGQVNetListener::create(SharedHost host, SharedApplication application, int 
 int CGQVNetListener::start() {
     if (get_service_status() != G_SERVICE_STOPPED) return -1;
     loop_->call([this] {
-        CONNLIB_LIMITS limits = most_memory;
+        CONNLIB_LIMITS limits = client_limits;
         ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
         signs_of_life_.emplace(*loop_, _ThreadRegistrationParams_T{"net listener thread", 1, 0});
         ports_.follow(*host_, *application_, backlog_, true);

@@ -284,23 +284,28 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
 // tries this port.
 TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     const int port = serve();
-    const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
-    rlimit limit{}, tight{};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const int next = dup(0);
-    close(next);
-    tight = {static_cast<rlim_t>(next), limit.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &tight);
-    const sockaddr_in to = Peer::address(port);
-    for (const Peer& peer : peers)
-        EXPECT_EQ(::connect(peer.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
-    int polls = 0;
-    for (const int64_t end = g_clock64() + 300; g_clock64() < end; ++polls)
-        ConnPoll(CONN_POLL_ALL, 50, nullptr);
-    setrlimit(RLIMIT_NOFILE, &limit);
-    EXPECT_LT(polls, 30);
-    EXPECT_EQ(accepted, nullptr);
-    EXPECT_TRUE(poll_until([&] { return heard.size() >= 3; }));
+    for (const size_t spare : {0, 10}) {  // that it leaves to others
+        CONNLIB_LIMITS limits{.spare_files = spare};
+        ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+        const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
+        rlimit limit{}, tight{};
+        getrlimit(RLIMIT_NOFILE, &limit);
+        const int next = dup(0);
+        close(next);
+        tight = {static_cast<rlim_t>(next) + spare, limit.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &tight);
+        const sockaddr_in to = Peer::address(port);
+        for (const Peer& peer : peers)
+            EXPECT_EQ(::connect(peer.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        const size_t before = heard.size();
+        int polls = 0;
+        for (const int64_t end = g_clock64() + 300; g_clock64() < end; ++polls)
+            ConnPoll(CONN_POLL_ALL, 50, nullptr);
+        EXPECT_LT(polls, 30);
+        EXPECT_EQ(heard.size(), before);
+        setrlimit(RLIMIT_NOFILE, &limit);
+        EXPECT_TRUE(poll_until([&] { return heard.size() >= before + 2; }));
+    }
 }
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {

@@ -1,8 +1,10 @@
 // The transport of streams: connects, listens and accepts, reads up to 256 KB a pass, writes once a pass.
+#include <fcntl.h>
 #include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -29,6 +31,15 @@ constexpr int default_backlog = 5;
 
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
+}
+
+// The system gives out the lowest descriptor that is free, as to this copy of an open one.
+bool has_free_files(size_t wanted, int open) {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const int next = fcntl(open, F_DUPFD_CLOEXEC, 0);
+    if (next >= 0) close(next);
+    return next >= 0 && static_cast<size_t>(next) + wanted < limit.rlim_cur;
 }
 
 using Clock = std::chrono::steady_clock;
@@ -80,6 +91,7 @@ private:
 int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
     const int created = socket(local.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (created < 0) {
+        conn_tell_failure(CONN_ERROR_INIT, strerror(errno));
         conn_traced("socket(tcp)", errno);
         return CONN_ERROR_INIT;
     }
@@ -170,7 +182,10 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
 
 // False: no more for now.
 bool FDTCPPort::accept_one() {
-    const int accepted = accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    const size_t spare = lib().limits.spare_files;
+    const bool may_accept = !spare || has_free_files(spare, fd());
+    const int accepted = may_accept ? accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC) : -1;
+    if (!may_accept) errno = EMFILE;
     if (accepted < 0) {
         if (errno == EAGAIN) return false;
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
