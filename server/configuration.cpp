@@ -217,15 +217,16 @@ void CGCfgConnection::OnConnect() {
 
     subscribe(CFGApplication);
     subscribe(CFGHost);
-    if (!restored && host_) take_missed_changes();
+    if (!restored && host_) misses_changes_ = true;
+    if (misses_changes_) take_missed_changes();
 }
 
 // What changed while nobody told us.
 void CGCfgConnection::take_missed_changes() {
+    has_read_all_ = true;
     SharedApplication application = GetCfgApplication(application_->DBID);
     SharedHost host = GetCfgHost(host_->DBID);
-    // What can't be read now is read when a connection starts a new session the next time.
-    if (!application || !host) CGCfgClusterServer::forget_session();
+    misses_changes_ = !has_read_all_;
     if (!application || is_same(CFGApplication, application.get(), application_.get()))
         application = application_;
     if (!host || is_same(CFGHost, host.get(), host_.get())) host = host_;
@@ -295,7 +296,9 @@ void CGCfgConnection::hand_out() {
 
 void CGCfgConnection::read_objects() {
     objects_changed();
-    read_again_ = has_read_all_ ? Timer() : Loop::current()->after(retry_delay, [this] { hand_out(); });
+    const auto read_again = [this] { misses_changes_ ? take_missed_changes() : hand_out(); };
+    const bool is_done = has_read_all_ && !misses_changes_;
+    read_again_ = is_done ? Timer() : Loop::current()->after(retry_delay, read_again);
 }
 
 // ---- the agent ------------------------------------------------------------------------------------------

@@ -77,5 +77,6 @@ private:
     KVListOwner log_cluster_;
     std::set<std::pair<int, unsigned long>> read_;  // other objects that count, by type and DBID
     bool has_read_all_ = true;                      // since the last hand-out began
+    bool misses_changes_ = false;                   // of the own objects: they are to be read anew
     Timer reconnect_, read_again_;
 };

@@ -90,10 +90,6 @@ std::string name_of_server(int handle) {
 
 }  // namespace
 
-void CGCfgClusterServer::forget_session() {
-    last_valid_socket = 0;
-}
-
 void CGCfgClusterServer::setServerName(const std::string& name) {
     name_ = name;
     report_.set_name(name);

@@ -43,8 +43,6 @@ public:
     int handle_connection_confirmation() override;
     int handle_exception() override;
 
-    static void forget_session();  // the next connection starts one of its own
-
     unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
     void setServerName(const std::string& name);
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }

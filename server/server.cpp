@@ -52,8 +52,8 @@ CGServerManager* CGServerManager::instance() {
 // ---- start, main loop, stop -----------------------------------------------------------------------------
 
 int CGServerManager::run(const TGCfgConnectInfo& info) {
+    is_started_ = true;  // first: a signal may come at once
     handle_signals();
-    is_started_ = true;
     ConfSetPatienceFunction([] { return instance()->is_started(); });
 
     const bool running = read_configuration(info) && start();
