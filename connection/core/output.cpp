@@ -31,8 +31,9 @@ OutputBlocks::~OutputBlocks() {
 
 OutputBlock* OutputBlocks::make(size_t size, bool shared) {
     OutputBlock* block;
-    if (shared && size == block_size && !spare_.empty()) {
+    if (size == block_size && !spare_.empty()) {
         block = spare_.back();
+        block->shared = shared;
         spare_.pop_back();
     } else {
         void* bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -52,7 +53,7 @@ void OutputBlocks::free(OutputBlock& block) {
     block.used = 0;
     if (&block == current_) return;
     size_ -= block.size;
-    if (block.shared && block.size == block_size)
+    if (block.size == block_size)
         spare_.push_back(&block);
     else
         unmap(&block);

@@ -25,6 +25,7 @@ namespace {
 
 constexpr size_t least_read = 64 * 1024;     // a block with less room is full
 constexpr size_t most_written = 256 * 1024;  // a pass, so that others get their turn
+constexpr int most_unsent = 256 * 1024;      // in the system, while the peer has no room
 constexpr int most_accepts = 64;             // likewise
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
@@ -206,6 +207,8 @@ bool FDTCPPort::accept_one() {
     conn_set_nodelay(port.fd(), 1);
     const int on = 1;  // a peer that vanished without a word must not hold its descriptor forever
     setsockopt(port.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    // Nor must those who don't read fill the memory that the system has for all connections of the machine.
+    setsockopt(port.fd(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
     port.set_state(PORT_STATE_ACCEPTING);
     CONN_ADDRESS pair[2];
     port.address_pair(pair);

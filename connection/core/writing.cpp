@@ -116,18 +116,20 @@ void ConnLib::write_outputs() {
 
 // ---- the memory of all --------------------------------------------------------------------------
 
-// Only the end of those who have waited longest gives memory back: the newer blocks are held by all.
+// Only the end of those who have waited longest gives memory back: the newer blocks are held by all. When
+// there are many of them, the others get their turn in between.
 void ConnLib::keep_limits() {
+    constexpr int most = 8;
     const auto unsent = [](ConnectionPort& port) {
         return port.transport().output_size() ? port.transport().oldest_output() : INT64_MAX;
     };
     const auto unfinished = [](ConnectionPort& port) {
         return port.protocol() ? port.protocol()->unfinished_since() : INT64_MAX;
     };
-    while (output_blocks.size() > limits.output && fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) {
-    }
-    while (unfinished_input > limits.unfinished && fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) {
-    }
+    for (int i = 0; i < most && output_blocks.size() > limits.output; ++i)
+        if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
+    for (int i = 0; i < most && unfinished_input > limits.unfinished; ++i)
+        if (!fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) break;
 }
 
 bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error) {
