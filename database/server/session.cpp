@@ -7,6 +7,7 @@
 namespace {
 
 constexpr char application_name[] = "TarnwickThread_app";
+constexpr int room_for_strangers = 1000;  // on the port at once; a worker behind them would wait for seconds
 
 int number_of(CONN_HANDLE* connection) {
     return int(reinterpret_cast<intptr_t>(connection));
@@ -260,7 +261,7 @@ int Session::listen() {
     int state = PORT_STATE_UNKNOWN;
     int port = 0;
     // A server for an address that isn't ours would go on trying.
-    if (ConnCreateServer(&how, on_connection_event, &at, 0, &port_) == CONN_SUCCESS)
+    if (ConnCreateServer(&how, on_connection_event, &at, room_for_strangers, &port_) == CONN_SUCCESS)
         ConnIoCtl(port_, PORT_GET_STATE, &state, sizeof state);
     if (state == PORT_STATE_LISTEN) ConnIoCtl(port_, PORT_GET_SOCKPORT, &port, sizeof port);
     return port;
