@@ -2,6 +2,9 @@
 #pragma once
 
 #include <deque>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "server/log_database/connection.h"
 

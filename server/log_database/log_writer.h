@@ -6,7 +6,11 @@
 // they wait.
 #pragma once
 
+#include <chrono>
+#include <functional>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "server/log_database/connection.h"
 #include "server/log_database/filter.h"
