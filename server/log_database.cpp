@@ -77,7 +77,9 @@ public:
     void follow(const LogDatabaseSettings& now) {
         loop_->post([this, now] { take(now); });
     }
-    void store(std::string_view packed_record) { queue_.add(packed_record); }
+    void store(std::string_view packed_record) {
+        if (queue_.add(packed_record)) loop_->wake();
+    }
     void flush() {
         if (queue_.publish()) loop_->wake();
     }
@@ -155,8 +157,10 @@ void LogDatabase::Thread::run() {
         has_changed_ = false;
         const LogDatabaseSettings settings = settings_;  // new ones may come at every wait
         if (!options_.db_storage) {
-            queue_.discard();
-            while (!must_end()) poll(longest_poll);
+            while (!must_end()) {
+                queue_.discard();  // the listener's thread may still add some
+                poll(longest_poll);
+            }
             continue;
         }
         serve_workers(settings);

@@ -164,6 +164,9 @@ DatabaseConnection::Answer AccessConnection::wait() {
 void AccessConnection::pause(int milliseconds) {
     using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
-    for (auto now = Clock::now(); now < end && !is_lost_ && !waiting_.must_end(); now = Clock::now())
+    auto now = Clock::now();
+    do {  // at least once, since callers go on until something has changed
         waiting_.poll(static_cast<int>((end - now) / std::chrono::milliseconds(1)) + 1);
+        now = Clock::now();
+    } while (now < end && !is_lost_ && !waiting_.must_end());
 }

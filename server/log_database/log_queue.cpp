@@ -31,11 +31,13 @@ LogQueue::LogQueue(std::string name) : files_(std::move(name)) {}
 
 // ---- the newest records, in memory ----------------------------------------------------------------------
 
-void LogQueue::add(std::string_view packed_record) {
-    if (!fits(fresh_.count + 1, fresh_.records.size() + packed_record.size())) publish();
+bool LogQueue::add(std::string_view packed_record) {
+    const bool must_wake =
+        !fits(fresh_.count + 1, fresh_.records.size() + packed_record.size()) && publish();
     if (fresh_.count == 0) fresh_time_ = std::time(nullptr);
     append_spool_record(fresh_.records, {bytes_of(fresh_time_), packed_record});
     fresh_.count++;
+    return must_wake;
 }
 
 bool LogQueue::publish() {
@@ -196,7 +198,7 @@ void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view
             made.file = &*part_file++;
         else
             made.records = part;
-        made.stays_in_memory = file && !has_files;
+        made.stays_in_memory = batch.stays_in_memory || (file && !has_files);
     }
     if (file) counts_.erase(file);
     if (file && !has_files) files_.remove(*file);

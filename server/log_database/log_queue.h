@@ -32,9 +32,10 @@ class LogQueue {
 public:
     explicit LogQueue(std::string name);  // of its files; it may lead to a folder
 
-    // The listener's thread. What it adds is in the queue once it has published it.
-    void add(std::string_view packed_record);
-    bool publish();  // true when the writer must be woken
+    // The listener's thread. What it adds is in the queue once it has published it. True when the writer must
+    // be woken.
+    bool add(std::string_view packed_record);
+    bool publish();
 
     // All else belongs to the writer's thread.
 

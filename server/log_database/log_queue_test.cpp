@@ -135,6 +135,22 @@ TEST_F(WaitingRecords, AreSplitUntilOneStandsAlone) {
     }
 }
 
+TEST_F(WaitingRecords, KeepTheirOrderWhenAFullDiskHasRoomAgain) {
+    LogQueue queue(name);
+    add(queue, 1, 2000);
+    queue.save();  // two files
+    {
+        const FullDisk full;
+        for (int i = 0; i < 3; i++) ASSERT_TRUE(queue.split(*queue.next()[0]));
+    }
+    const string large(5'000'000, 'x');  // too much for memory
+    add(queue, large);
+    queue.tidy();
+    Texts expected = numbers(1, 2000);
+    expected.push_back(large);
+    EXPECT_EQ(drain(queue), expected);
+}
+
 TEST_F(WaitingRecords, ObeyTheLimits) {
     LogQueue queue(name);
     add(queue, 1, 1500);

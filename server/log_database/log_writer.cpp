@@ -138,7 +138,8 @@ bool LogWriter::reserve_ids(size_t count) {
 
 // To the present row: this one, or else new ones. False when it would take too long.
 bool LogWriter::give_ids(uint64_t id) {
-    if (schema_ == LogSchema::v80) row_.id = id ? id : range_ids_.next();
+    row_.id = id;
+    if (schema_ == LogSchema::v80 && !id) row_.id = range_ids_.next();
     if (schema_ != LogSchema::v70) return true;
     const auto give = [this](uint64_t& to) {
         for (;; connection_->pause(10)) {
@@ -146,10 +147,7 @@ bool LogWriter::give_ids(uint64_t id) {
             if (const auto next = clock_ids_.next(time(nullptr))) return to = *next, true;
         }
     };
-    if (id)
-        row_.id = id;
-    else if (!give(row_.id))
-        return false;
+    if (!id && !give(row_.id)) return false;
     return std::all_of(row_.attributes.begin(), row_.attributes.end(),
                        [&](LogRow::Attribute& attribute) { return give(attribute.id); });
 }
@@ -174,11 +172,10 @@ void LogWriter::store(LogBatch& batch) {
     Answer answer = send({&batch});
     if (answer.outcome == Answer::refused && may_be_stored) {
         // Not asked before, since a commit that was under way may have come true only now.
-        connection_->execute(first_row_query_);
-        const Answer found = wait();
-        if (found.outcome != Answer::done)
+        const std::optional<bool> is_there = is_stored(batch);
+        if (!is_there)
             answer.outcome = Answer::lost;  // so that it is asked again
-        else if (!connection_->value("ID").empty())
+        else if (*is_there)
             answer.outcome = Answer::done;
     }
     if (answer.outcome == Answer::done) return finish(batch);
@@ -189,6 +186,21 @@ void LogWriter::store(LogBatch& batch) {
     state_ = State::lost;
     // One whose commit may have come true must stay whole.
     if (!batch.first_id && ++batch.losses >= most_losses) queue_.split(batch);
+}
+
+// Whether the row with the batch's first ID is one of its records. Not only the first one's: the filter may have
+// changed since. Nothing when the database doesn't tell.
+std::optional<bool> LogWriter::is_stored(const LogBatch& batch) {
+    const std::string records = queue_.records_of(batch);
+    std::string_view rest = records;
+    for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
+        if (!row_.read(record.packed)) continue;
+        row_.id = batch.first_id;
+        connection_->execute(statements_->stored(row_));
+        if (wait().outcome != Answer::done) return std::nullopt;
+        if (!connection_->value("ID").empty()) return true;
+    }
+    return false;
 }
 
 // In one transaction.
@@ -235,10 +247,7 @@ bool LogWriter::send_rows(std::string_view records, bool is_plain, uint64_t& fir
         if (is_plain || (refuses_foreign_bytes_ && has_foreign_bytes_)) row_.replace_foreign_bytes();
         row_.written = time(nullptr);
         if (!give_ids(is_first ? first_id : 0)) return false;
-        if (std::exchange(is_first, false)) {
-            first_id = row_.id;
-            if (first_id) first_row_query_ = statements_->stored(row_);
-        }
+        if (std::exchange(is_first, false)) first_id = row_.id;
         if (rows_++ == 0) connection_->begin();
         send_row();
     }

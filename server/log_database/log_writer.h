@@ -54,6 +54,7 @@ private:
 
     void store_together(const std::vector<LogBatch*>& batches);
     void store(LogBatch& batch);
+    std::optional<bool> is_stored(const LogBatch& batch);
     Answer send(const std::vector<LogBatch*>& batches);
     bool send_rows(std::string_view records, bool is_plain, uint64_t& first_id);
     void send_row();
@@ -86,7 +87,6 @@ private:
     // Of the present transaction.
     LogRow row_;
     size_t rows_ = 0;
-    std::string first_row_query_;     // of the last batch in it
     bool has_foreign_bytes_ = false;  // its last row
 
     LogRow good_row_;          // that was stored last

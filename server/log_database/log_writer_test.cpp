@@ -58,11 +58,13 @@ private:
         if (statement.find("PARAM_VALUE") != string::npos) {
             value_ = "8.0";
         } else if (statement.starts_with("SELECT ID")) {
-            const string id = statement.substr(statement.find("ID = ") + 5);
-            if (rows.contains(std::stoull(id))) value_ = id;
+            const uint64_t id = std::stoull(statement.substr(statement.find("ID = ") + 5));
+            const string number = statement.substr(statement.find("MESSAGE_ID = ") + 13);
+            if (rows.contains(id) && numbers_[id] == std::stoi(number)) value_ = std::to_string(id);
         } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
             const size_t values = statement.find("VALUES (") + 8, text = statement.rfind(",'") + 2;
             insert(std::stoull(statement.substr(values)),
+                   std::stoi(statement.substr(statement.find(',', values) + 1)),
                    statement.substr(text, statement.rfind('\'') - text));
         }
     }
@@ -81,14 +83,16 @@ private:
         for (int row = 0; row < data.nRow && take_request(); row++) {
             std::vector<string> values;
             for (int i = 0; i < binding; i++, at += values.back().size() + 2) values.emplace_back(at + 1);
-            if (binding > 10) insert(std::stoull(values[0]), values[12]);
+            if (binding > 10) insert(std::stoull(values[0]), std::stoi(values[1]), values[12]);
         }
         DReInitBindingData(&data);
     }
-    void insert(uint64_t id, const string& text) {
+    void insert(uint64_t id, int number, const string& text) {
         if (refuses(text)) failed_ = {Answer::refused, 5, "no such text"};
         if (rows.contains(id) || !fresh_.emplace(id, text).second)
             failed_ = {Answer::refused, 5, "duplicate"};
+        else
+            numbers_[id] = number;
     }
     Answer wait() override { return lost_ ? Answer{Answer::lost} : std::exchange(failed_, {}); }
     string value(const char* name) override {
@@ -100,6 +104,7 @@ private:
     void wait_for_records(int) override { idle_ = true; }
 
     std::map<uint64_t, string> fresh_;  // of the transaction
+    std::map<uint64_t, int> numbers_;   // of the rows' messages
     Answer failed_;
     string value_;
     uint64_t next_id_ = 0;
@@ -114,9 +119,9 @@ protected:
     }
     ~Writing() override { fs::remove_all(folder); }
 
-    void add(const string& text) {
+    void add(const string& text, int number = 5000) {
         TLogMessage record{};
-        record.ID = 5000;
+        record.ID = number;
         record.priority = LOG_MSG_INTERACTION;
         log_copy_text(record.text, text);
         long length = 0;
@@ -208,6 +213,25 @@ TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
             write();
             ASSERT_EQ(tables.texts(), added);
         }
+}
+
+TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
+    add("blocked later", 4001);
+    add_numbers(5);
+    for (tables.requests_left = 1; tables.rows.empty(); tables.requests_left++) {
+        tables.commits_when_lost = true;
+        LogWriter writer = new_writer();
+        const int requests = tables.requests_left;
+        serve(writer);
+        tables.requests_left = requests;
+    }
+    ASSERT_TRUE(tables.was_lost());
+    const std::unique_ptr<TKVList, decltype(&TKVListFree)> options(
+        TKVListFromString("(\"db-filter\"=(\"block-messages\"=\"4001\"))"), TKVListFree);
+    filter.ApplicationOptionsChanged(options.get());
+    tables.requests_left = 1 << 30;
+    write();
+    EXPECT_EQ(tables.texts(), added);
 }
 
 TEST_P(Writing, ReplacesBytesThatTheDatabaseDoesNotKnow) {

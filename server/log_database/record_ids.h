@@ -7,14 +7,15 @@
 #include <optional>
 
 // Our own, for schema 7.0: eight digits of the clock's second, four of a counter, and the last four of our
-// DBID. They never run ahead of the clock, so that a restart doesn't repeat them.
+// DBID. They never run ahead of the clock, so that a restart doesn't repeat them; only when it is set back by more
+// than a minute, nobody waits for it.
 class ClockIds {
 public:
     ClockIds(unsigned long dbid, time_t now) : dbid_(dbid % 10000), second_(now) {}
 
     std::optional<uint64_t> next(time_t now) {  // nothing: wait for the next second
         if (used_ == numbers) {
-            if (now <= second_) return std::nullopt;
+            if (now <= second_ && second_ - now <= longest_wait) return std::nullopt;
             second_ = now;
             used_ = 0;
         }
@@ -24,6 +25,7 @@ public:
 
 private:
     static constexpr unsigned numbers = 10'000;
+    static constexpr time_t longest_wait = 60;  // seconds
     const unsigned long dbid_;
     time_t second_;
     unsigned used_ = numbers;  // begins with the next second

@@ -4,6 +4,8 @@
 
 #include <memory>
 
+#include "server/log_database/record_ids.h"
+
 namespace {
 
 using std::string;
@@ -133,6 +135,15 @@ TEST(LogStatements, AskForIdsInEachEnginesWay) {
     EXPECT_EQ(call(DATABASE_MSSQL), "G_LOG_GET_RANGE @aRangeSize = 2500, @aFirstId = @out, @aMaxId = @out");
     EXPECT_EQ(call(DATABASE_POSTGRESQL), "G_LOG_GET_RANGE aRangeSize = 2500, aFirstId = @out, aMaxId = @out");
     EXPECT_EQ(call(DATABASE_INFORMIX), "G_LOG_GET_RANGE aRangeSize = 2500");
+}
+
+TEST(ClockIds, NeverPassTheClockNorWaitLongForIt) {
+    ClockIds ids(123456, 1000);
+    EXPECT_EQ(ids.next(1000), std::nullopt);
+    EXPECT_EQ(ids.next(1001), 100100013456U);
+    while (ids.next(1001)) continue;
+    EXPECT_EQ(ids.next(1000), std::nullopt);
+    EXPECT_EQ(ids.next(500), 50000013456U) << "the clock was wrong before";
 }
 
 TEST(LogRow, InteractionsCarryTheirIdInUpperCase) {
