@@ -96,15 +96,15 @@ function(quorvane_tests library)
     endforeach()
 endfunction()
 
-# quorvane_test_runs(<test> <NAME> <program>...)
-# Builds the programs with the test, which gets the command that starts each as a text NAME.
-function(quorvane_test_runs test)
-    while(ARGN AND TARGET ${test})
+# quorvane_runs(<target> <NAME> <program>...)
+# For tests and benchmarks that start other programs: these are built first, and the command for each is the text NAME.
+function(quorvane_runs target)
+    while(ARGN AND TARGET ${target})
         list(POP_FRONT ARGN name program)
-        add_dependencies(${test} ${program})
+        add_dependencies(${target} ${program})
         list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
         string(STRIP "${emulator} $<TARGET_FILE:${program}>" command)
-        target_compile_definitions(${test} PRIVATE "${name}=\"${command}\"")
+        target_compile_definitions(${target} PRIVATE "${name}=\"${command}\"")
     endwhile()
 endfunction()
 
