@@ -115,7 +115,7 @@ HandleOwner find_handle(int number, int modes, int least_version) {
 
 HandleOwner find_handle_of_socket(int socket) {
     for (const HandleOwner& handle : handles)
-        if (handle && handle->link && handle->link->number() == socket) return handle;
+        if (handle && handle->is_remote() && handle->link && handle->link->number() == socket) return handle;
     return nullptr;
 }
 

@@ -115,6 +115,27 @@ TEST_F(DatabaseTest, WhatTheServerAnswersItself) {
     EXPECT_EQ(worker.take().text(SATR_PASSWORD), "other");
 }
 
+TEST_F(DatabaseTest, ACallbackMayStopTheThreadThatPolls) {
+    DStopTarnwickThread(1);
+    std::thread([&] {  // has no loop of its own
+        EXPECT_EQ(DInitTarnwickThread(nullptr, nullptr), 1);
+        set_option("postgre_name", "/nowhere");
+        int stops = 0;
+        react = [&](const DEvent& event) {
+            if (event.nMsgID != MSG_ERROR) return;
+            DStopTarnwickThread(1);
+            if (stops++) return;
+            EXPECT_EQ(DInitTarnwickThread(nullptr, nullptr), 1);
+            set_option("postgre_name", "/nowhere");
+            open();
+        };
+        open();
+        while (DPollTarnwickThread(0) == 0) continue;
+        EXPECT_EQ(stops, 2);
+    })
+        .join();
+}
+
 TEST_F(DatabaseTest, StoppingTellsTheEndAndEndsTheWorkers) {
     const int handle = open();
     ScriptedWorker worker = open_worker();

@@ -7,14 +7,28 @@
 
 namespace {
 
+// For an application without one. It outlives the poll in which a callback stops the thread, and serves on
+// when the callback starts it again.
+std::shared_ptr<Loop> own_loop() {
+    static std::weak_ptr<Loop> last;
+    std::shared_ptr<Loop> loop = last.lock();
+    if (!loop && !Loop::current()) last = loop = std::make_shared<Loop>();
+    return loop;
+}
+
 struct ServingThread {
-    std::unique_ptr<Loop> own_loop = Loop::current() ? nullptr : std::make_unique<Loop>();
+    const std::shared_ptr<Loop> loop = own_loop();
     DatabaseServer server;
     std::unique_ptr<SignsOfLife> signs_of_life;
 
     explicit ServingThread(TLogServerHandle log) : server(*Loop::current(), log) {}
 };
 ServingThread* serving = nullptr;
+
+void poll(int milliseconds) {
+    const std::shared_ptr<Loop> polled = serving ? serving->loop : nullptr;
+    Loop::current()->poll(milliseconds);
+}
 
 class SessionLink : public ServerLink {
 public:
@@ -24,7 +38,7 @@ public:
     int number() const override { return session_->id(); }
     bool send(const void* data, size_t size) override { return session_->ask(data, size); }
     bool wait() override {
-        Loop::current()->poll(1000);
+        poll(1000);
         return true;  // a lost session says so in a reply
     }
     void lose() {
@@ -101,6 +115,6 @@ int DSetThreadOption(const char* section, const char* key, const char* value) {
 
 int DPollTarnwickThread(int /*reserved*/) {
     if (!serving) return -1;
-    serving->server.loop.poll(0);
+    poll(0);
     return 0;
 }
