@@ -50,7 +50,6 @@ public:
     void resume_input();
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
-    bool holds_input() const { return !put_back_.empty(); }
     void hear();                                              // from now on, what arrives
     void await_address() { state_ = PORT_STATE_CONNECTING; }  // of the host to connect to
 

@@ -91,10 +91,9 @@ public:
     // since what came in the clear must not pass for protected.
     virtual bool holds_input() const { return false; }
 
-    // When the long message began of which a part has arrived; INT64_MAX: there is none. The other forgets
-    // it.
+    // When the message began of which a part has arrived; INT64_MAX: there is none.
     virtual int64_t unfinished_since() const { return INT64_MAX; }
-    virtual void drop_input() {}
+    virtual void drop_input() {}  // forgets that part
 
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
 

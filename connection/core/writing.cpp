@@ -94,8 +94,7 @@ void ConnLib::has_output(const FDPort& port) {
     wake();
 }
 
-// Whoever gets little doesn't wait for those that get much. Output that callbacks add waits for the next
-// time.
+// Whoever gets little doesn't wait for those that get much. What callbacks add waits for the next time.
 void ConnLib::write_outputs() {
     constexpr size_t much = 16 * 1024;
     for (size_t left = outputs_.size(); left && !outputs_.empty(); --left) {

@@ -65,8 +65,7 @@ public:
 
     // The next whole message or control packet; its bytes hold until the next call. Nothing: all input was
     // taken in and more is needed, or it is at fault, and from then on no input is taken. `leave_start`: a
-    // packet that begins at the end of the input is left there, for the caller to give it again with its
-    // rest.
+    // packet of which only the start is there is left in the input, to be given again with its rest.
     std::optional<Frame> next(ByteReader& input, bool leave_start = false);
 
     void set_longest(size_t message) { longest_ = message; }  // longer ones are a fault
