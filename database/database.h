@@ -142,7 +142,7 @@ int DOpenDatabaseEx(int handle, const char* user, const char* password, const ch
 int DAbandonRequest(int handle, int request);
 
 // Remote handles.
-int DDispatch(int socket);
+int DDispatch(int socket);                               // reads, and tells what has come; after each poll
 int DWaitRequest(int handle, int request, int seconds);  // 1, -1, -94 passed over, -95 time-out, -96 lost
 // Serves the workers and dispatches their replies once, for who has no Loop of his own that does.
 int DPollTarnwickThread(int reserved);

@@ -243,9 +243,13 @@ int configure(const Handle& handle, int workers) {
     }
     SyncQueryResult result{};
     int outcome = handle.is_remote() ? DSyncStartClient(handle.number, &result, 0, to.type, workers) : 1;
-    DSyncRelease(&result);
-    if (outcome == 1) outcome = ask_and_wait(handle.number, &result, open);
-    if (outcome != 1 && result.errMsg) fail(result.status, "Can't open the database: %s", result.errMsg);
+    if (outcome == 1) {
+        DSyncRelease(&result);
+        outcome = ask_and_wait(handle.number, &result, open);
+    }
+    if (result.errMsg || outcome == DBM_LOSTDB)
+        fail(result.status, "Can't open the database: %s",
+             result.errMsg ? result.errMsg : "the worker is lost");
     DSyncRelease(&result);
     return outcome == 1 ? 1 : -1;
 }
