@@ -1,5 +1,6 @@
 #include "peers/hub_client.h"
 
+#include <deque>
 #include <string>
 
 #include "connection/failures.h"
@@ -21,6 +22,7 @@ public:
     int send(const _TQVMessage* form);
     bool was_reached() const { return stage_ != Stage::Opening; }
     bool is_registered() const { return is_connected() && stage_ == Stage::Registered; }
+    size_t unsent_messages();
 
 protected:
     virtual void registered() {}
@@ -34,11 +36,13 @@ private:
     }
 
     enum class Stage { Opening, Reached, Registered } stage_ = Stage::Opening;
+    std::deque<uint64_t> ends_;  // of messages in the stream of bytes, until the system has taken them
 };
 
 int HubConnection::open(const CONN_ADDRESS& address, uint64_t id) {
     static constexpr int keep_alive = 10;  // seconds
     stage_ = Stage::Opening;
+    ends_.clear();
     const XKVListOwner properties(XKVListCreate());
     XKVListAddString(properties.get(), "protocol", "addp");
     XKVListAddInt(properties.get(), "addp-timeout", keep_alive);
@@ -51,7 +55,16 @@ int HubConnection::open(const CONN_ADDRESS& address, uint64_t id) {
 
 int HubConnection::send(const _TQVMessage* form) {
     const std::string packed = pack_hub_message(form);
-    return !packed.empty() && PeerConnection::send(packed.data(), packed.size()) ? 0 : -1;
+    if (packed.empty() || !PeerConnection::send(packed.data(), packed.size())) return -1;
+    unsent_messages();
+    ends_.push_back(taken() + unsent());
+    return 0;
+}
+
+size_t HubConnection::unsent_messages() {
+    const uint64_t left = taken();
+    while (!ends_.empty() && ends_.front() <= left) ends_.pop_front();
+    return ends_.size();
 }
 
 void HubConnection::connected() {
@@ -197,7 +210,10 @@ private:
     void heard(_TQVMessage* form) override {
         if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
     }
-    void lost(const char* reason) override { cluster_.tried(failed(reason)); }
+    void lost(const char* reason) override {
+        if (cluster_.consumer_) cluster_.consumer_->OnLoss(unsent_messages());
+        cluster_.tried(failed(reason));
+    }
     int failed(const char* reason) {
         report_.failed(get_host(), get_port(), reason);
         return cluster_.handle_exception(*this);
@@ -268,4 +284,8 @@ int QVServerPair::send(const _TQVMessage* form) {
 size_t QVServerPair::unsent() const {
     const HubConnection* hub = cluster_->registered_member();
     return hub ? hub->unsent() : 0;
+}
+size_t QVServerPair::unsent_messages() {
+    HubConnection* hub = cluster_->registered_member();
+    return hub ? hub->unsent_messages() : 0;
 }

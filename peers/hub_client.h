@@ -21,6 +21,8 @@ class TQVBaseConsumer {
 public:
     virtual ~TQVBaseConsumer() = default;
     virtual void OnMessage(_TQVMessage* form) = 0;
+    // The connection to a hub is lost, and so many of the messages sent last never left this process whole.
+    virtual void OnLoss(size_t) {}
 };
 
 // Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every 10 seconds.
@@ -34,6 +36,7 @@ public:
     bool is_registered() const;         // a hub has confirmed this client
     int send(const _TQVMessage* form);  // 0, or -1 while no hub has
     size_t unsent() const;              // bytes that wait for the network
+    size_t unsent_messages();           // those of which the system hasn't taken every byte
 
 private:
     class Cluster;

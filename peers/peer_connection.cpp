@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "connection/failures.h"
+#include "connection/sockets.h"
 
 namespace {
 
@@ -54,6 +55,11 @@ size_t PeerConnection::unsent() const {
     int size = 0;
     if (is_connected()) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
     return static_cast<size_t>(size);
+}
+
+uint64_t PeerConnection::taken() const {
+    const connection* record = handle_ ? conn_find_no_lock(handle()) : nullptr;
+    return record ? record->conn_bytes_sent : 0;
 }
 
 void PeerConnection::start_timer(int milliseconds) {

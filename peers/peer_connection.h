@@ -28,6 +28,7 @@ public:
 
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
+    uint64_t taken() const;  // bytes that the system has taken; a lost connection still knows it
 
     // Polls this one connection for as long as `pending` says, at most so many milliseconds; with 0, once.
     // False when the object was destroyed meanwhile.

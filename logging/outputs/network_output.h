@@ -1,8 +1,9 @@
 // Sends a log's records to the hub that its options name, as messages of type 1101. While no hub can be
-// reached they wait, on disk when they are many and also over the end of the process. What was handed to a
-// connection that then breaks is lost, as the protocol has no acknowledgement.
+// reached they wait, on disk when they are many and also over the end of the process. What the system has
+// taken when a connection breaks may be lost, as the protocol has no acknowledgement.
 #pragma once
 
+#include <deque>
 #include <optional>
 
 #include "connection/loop.h"
@@ -29,28 +30,33 @@ private:
     // What follows belongs to the thread.
     void follow(const TLogCluster* hubs);
     void OnMessage(_TQVMessage* form) override;
+    void OnLoss(size_t unsent) override;  // those are sent again
     void work();  // sends what the hub takes, and moves to disk what is too much for memory
     bool send_next();
+    void see_what_left(size_t unsent);  // so many records that were sent last haven't
     bool take_block();
     void drop_block();
-    bool send(std::string_view packed);
+    void send_loss_note(std::string_view neighbour);
+    bool send(std::string_view packed, size_t end);  // in block_
     void spool();
+    const SpoolFile* store(std::string_view records, size_t left = 0);
     void finish();
 
     const int retry_time_;
     std::string hubs_;  // as text
     std::unique_ptr<QVServerPair> hub_;
-    std::unique_ptr<QVServerPair> former_hub_;  // until it has sent what it was given
 
     // From the oldest record to the newest: block_, files_, newest_, waiting_.
-    std::string block_;                      // is being sent
-    size_t sent_ = 0;                        // bytes of it
+    std::string block_;                      // is being sent, and stays until all of it has left
+    size_t sent_ = 0;                        // bytes of it that the connection was given
+    size_t left_ = 0;                        // bytes of it that need no second attempt
+    std::deque<size_t> ends_;                // of the records between these two
     const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere, and files_ is empty
-    std::optional<SpoolFiles> files_;
-    std::string newest_;       // on its way to a file
-    bool can_spool_ = true;    // not again at once after a failure
-    int spool_error_ = 0;      // the one last told
-    size_t lost_on_disk_ = 0;  // records that had to make room for later ones
+    std::optional<SpoolFiles> files_;        // the label of a file is its left_
+    std::string newest_;                     // on its way to a file
+    bool can_spool_ = true;                  // not again at once after a failure
+    int spool_error_ = 0;                    // the one last told
+    size_t lost_on_disk_ = 0;                // records that had to make room for later ones
 
     std::optional<std::chrono::steady_clock::time_point> send_until_;  // the log ends
     Timer tick_;

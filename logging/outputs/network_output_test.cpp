@@ -96,6 +96,23 @@ TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
     expect(hub, 1, 60);
 }
 
+TEST_F(NetworkRecords, ThatASilentHubDidNotTakeGoToTheNext) {
+    constexpr int records = 7000;  // more than the system has room for
+    for (const bool of_an_earlier_run : {false, true}) {
+        StandInHub silent, next;
+        if (of_an_earlier_run) write(*output(StandInHub().port()), 1, records, 1000);
+        auto log = output(silent.port());
+        ASSERT_TRUE(silent.admit());
+        if (!of_an_earlier_run) write(*log, 1, records, 1000);
+        log.reset();
+        log = output(next.port());
+        ASSERT_TRUE(next.admit());
+        int taken = 0;
+        while (next_event(silent) == taken + 1) taken++;
+        expect(next, taken + 1, records);
+    }
+}
+
 TEST_F(NetworkRecords, GoToAnotherHubWhenTheLogIsToldSo) {
     StandInHub first, second;
     const auto log = output(first.port());

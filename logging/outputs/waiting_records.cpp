@@ -9,11 +9,12 @@
 bool WaitingRecords::add(std::string_view packed) {
     std::lock_guard guard(lock_);
     const bool first = records_.empty() && lost_ == 0;
+    const size_t before = records_.size();
     if (lost_ == 0 && records_.size() + packed.size() <= most)
         append_spool_record(records_, {packed});
     else if (lost_++ == 0)
         first_lost_ = packed;
-    return first;
+    return first || before / many != records_.size() / many;
 }
 
 std::string WaitingRecords::take() {

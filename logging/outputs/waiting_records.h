@@ -12,9 +12,12 @@
 
 class WaitingRecords {
 public:
-    bool add(std::string_view packed);  // true when nothing waited before, so that the thread may be asleep
-    std::string take();                 // all of them
-    size_t size() const;                // bytes
+    static constexpr size_t many = 1 << 20;  // bytes
+
+    // True when the thread may be asleep and should look: nothing waited before, or again so many bytes more.
+    bool add(std::string_view packed);
+    std::string take();   // all of them
+    size_t size() const;  // bytes
 
 private:
     static constexpr size_t most = 8 << 20;  // bytes
