@@ -5,6 +5,7 @@
 
 #include <system_error>
 
+#include "connection/connlib.h"
 #include "connection/locks.h"
 #include "connection/results.h"
 
@@ -18,7 +19,7 @@ int ConnTimerThread::Start() try {
     if (is_disabled) return CONN_SUCCESS;
     thread_ = std::jthread([this](const std::stop_token& stop) {
         constexpr int period = 10;
-        for (; !stop.stop_requested(); ConnSleep(period)) ++ticks_;
+        for (; !stop.stop_requested() && !conn_global_exit; ConnSleep(period)) ++ticks_;
     });
     return CONN_SUCCESS;
 } catch (const std::system_error&) {

@@ -6,14 +6,23 @@
 #include <cstdint>
 #include <thread>
 
+// A tick as those get it who handle ticks as events. This thread has none to give out.
+struct TIMER_MSG {
+    int64_t timerTime, delta, changed, delayed, seq;
+    void* data;
+};
+
 class ConnTimerThread {
 public:
     int Start();  // 0, also when the thread is disabled; else there is none
     int Stop();   // returns when the thread has ended: 0. The destructor does the same
     int64_t ticks() const { return ticks_; }  // one every 10 milliseconds
 
+    void ReturnMessage(TIMER_MSG*) { ++returned_; }  // from whoever has handled one
+    int64_t returned() const { return returned_; }
+
 private:
-    std::atomic<int64_t> ticks_{0};
+    std::atomic<int64_t> ticks_{0}, returned_{0};
     std::jthread thread_;
 };
 

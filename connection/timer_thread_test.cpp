@@ -10,6 +10,9 @@ TEST(TimerThread, CountsBesideAnInstanceUntilItIsStopped) {
     EXPECT_EQ(ticking.Start(), 0);
     while (ticking.ticks() < 3) ConnSleep(1);
     EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), 5) << "nothing reaches the instance";
+    TIMER_MSG tick{};
+    ticking.ReturnMessage(&tick);
+    EXPECT_EQ(ticking.returned(), 1);
     ticking.Stop();
     const int64_t ticks = ticking.ticks();
 
