@@ -228,6 +228,7 @@ TEST_F(BrisletTest, WritesAFileForEachField) {
 }
 
 TEST_F(BrisletTest, ChangesObjects) {
+    serve("[application 104]\nname=Doubled\noptions#log#LEVEL=old\noptions#log#level=older");
     check({
         {"$IN -a 101 -at 9 -fn STATE -fv 2 -fn version -fv 9 -fn options#LOG#VERBOSE -fv trace "
          "-fn options#messages#debug-level -fv 0 -fn options#new#deep#key -fv -1 -fn options##top -fv x "
@@ -239,6 +240,8 @@ TEST_F(BrisletTest, ChangesObjects) {
                    "shown\n"
                    "options#new#deep#key=-1\noptions#top=x\nuserProperties#section#key=y\nflexibleProperties="
                    "\n"},
+        {"$IN -a 104 -at 9 -fn options#log#Level -fv new", 0},
+        {"$IN -a 104 -at 9 -d -fn options", 0, HEAD(104) "options#log#LEVEL=new\n"},
         {"$IN -a 10 -at 10 -fn SVKPort -fv 5001 -fn annex#a#b -fv c -fn options#a#b -fv c", 0},
         {"$IN -a 10 -at 10 -d -fn svkport -fn userProperties", 0,
          "host:127.0.0.1#port:PORT#type:10#dbid:10\nSVKPort=5001\nuserProperties#security#tls=1\n"
@@ -303,7 +306,7 @@ TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     const string silent = " -p " + std::to_string(ntohs(address.sin_port)) + " -lv";
 
-    EXPECT_EQ(run("$BRISLET $IN -t 0 -lv").code, 30);
+    EXPECT_EQ(run("env --block-signal=ALRM $BRISLET $IN -t 0 -lv").code, 30);
     const Result late = run("$BRISLET $IN -a 102 -at 9 -d -fn name -t 1" + silent);
     EXPECT_EQ(late.code, 30);
     EXPECT_EQ(late.output, HEAD(102) "name=Twin\n") << "what was printed before is not lost";

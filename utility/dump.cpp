@@ -205,6 +205,5 @@ EUtilResultCode print_object(const Operation& operation, const Item& object) {
         if (!result) result = failure;
         if (failure == urcIncorrectCommandLineSyntax || failure == urcNoSuchField) break;
     }
-    if ((std::fflush(stdout) != 0 || std::ferror(stdout)) && !result) result = urcCantOpenOutputFile;
     return result;
 }

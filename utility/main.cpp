@@ -75,6 +75,10 @@ int encrypt(const std::string& password, const std::string& key) {
     return urcSuccess;
 }
 
+bool is_output_written() {
+    return std::fflush(stdout) == 0 && !std::ferror(stdout);
+}
+
 EUtilResultCode carry_out(const std::vector<Operation>& operations) {
     Session session;
     const Credentials* login = nullptr;
@@ -87,6 +91,7 @@ EUtilResultCode carry_out(const std::vector<Operation>& operations) {
                      : operation.lists_versions ? session.print_versions()
                                                 : update_object(session, operation);
         if (result) return result;
+        if (!is_output_written()) return urcCantOpenOutputFile;
     }
     return urcSuccess;
 }
@@ -131,6 +136,5 @@ int main(int argc, char** argv) {
     std::signal(SIGINT, [](int) { _exit(urcUserBreakCaught); });
     std::signal(SIGPIPE, SIG_IGN);  // whoever read our output is gone: a failed write, like any other
     const int result = run(words);
-    const bool is_written = std::fflush(stdout) == 0 && !std::ferror(stdout);
-    return result || is_written ? result : urcCantOpenOutputFile;
+    return result || is_output_written() ? result : urcCantOpenOutputFile;
 }

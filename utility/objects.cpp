@@ -109,17 +109,19 @@ TKVList* open_section(TKVList* list, std::string_view path) {
     return list;
 }
 
-// Whoever reads an option takes the first that fits in any letter case, so that one gets the new value.
-EUtilResultCode set_option(TKVList* list, std::string_view sections, std::string key,
+// Whoever reads an option takes the first that fits in any letter case, so the new value replaces all of
+// them.
+EUtilResultCode set_option(TKVList* list, std::string_view sections, const std::string& key,
                            const std::string& value) {
     TKVList* const section = open_section(list, sections);
     if (!section) return urcConflictingPairs;
-    if (const TKVPair* stored = TKVListGetPairIC(section, key.c_str())) {
+    const TKVPair* stored = TKVListGetPairIC(section, key.c_str());
+    const std::string name = stored ? stored->key : key;
+    for (; stored; stored = TKVListGetPairIC(section, key.c_str())) {
         if (stored->type == KVTypeList) return urcConflictingPairs;
-        key = stored->key;
-        TKVListDeletePair(section, key.c_str());
+        TKVListDeletePair(section, std::string(stored->key).c_str());
     }
-    TKVListAddString(section, key.c_str(), value.c_str());
+    TKVListAddString(section, name.c_str(), value.c_str());
     return urcSuccess;
 }
 

@@ -83,7 +83,11 @@ std::optional<std::string> to_utf8(const std::string& text) {
 
 TimeLimit::TimeLimit(int seconds) {
     std::signal(SIGALRM, [](int) { _exit(urcTimeoutExpired); });
-    if (seconds == 0) std::raise(SIGALRM);  // which alarm(0) would switch off
+    sigset_t expiry;
+    sigemptyset(&expiry);
+    sigaddset(&expiry, SIGALRM);
+    sigprocmask(SIG_UNBLOCK, &expiry, nullptr);  // some programs start others with their own signals blocked
+    if (seconds == 0) std::raise(SIGALRM);       // which alarm(0) would switch off
     alarm(static_cast<unsigned>(seconds));
 }
 
@@ -93,6 +97,7 @@ TimeLimit::~TimeLimit() {
 
 template <class Request>
 EUtilResultCode Session::ask(bool is_reading, Request request) const {
+    std::fflush(stdout);  // which is lost when the time is over
     const TimeLimit limit(timeout_);
     unsigned long error = 0;
     request(error);
