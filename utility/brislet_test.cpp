@@ -141,7 +141,7 @@ TEST_F(BrisletTest, ReadsItsCommandLine) {
         {"$TO -pw E3819057F6696609 -pk short -lv", 31},
 
         {"$IN -a '101 ' -at 9 -d -fn name", 0, HEAD(101) "name=Sales\n"},
-        {"-ep $IN -a 102 -at 9 -d -fn name", 0, HEAD(102) "name=Twin\n"},
+        {"-ep $IN -cv -a 102 -at 9 -d -fn name", 0, HEAD(102) "name=Twin\n"},
         {"$TO -epw E3819057F6696609 -a 102 -at 9 -fn state -fv 1", 0},
         {"$TO -pw E3819057F6696609 -pk 5E91B2F7-0D3A-6C -a 102 -at 9 -fn state -fv 1", 0},
         {"$TO -pk 5E91B2F7-0D3A-6C -pw E3819057F6696609 -a 102 -at 9 -fn state -fv 1", 3},

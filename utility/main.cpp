@@ -109,7 +109,8 @@ int run(Words words) {
     if (first == "-ep") {
         if (count == 2) return encrypt(words[1], tea_crypter::default_key());
         if (count == 4) return encrypt(words[1], words[3]);
-        words.erase(words.begin());  // which leaves a list of operations
+        // A list of operations, then, in which these words say nothing.
+        std::erase_if(words, [](const std::string& word) { return word == "-ep" || word == "-cv"; });
     }
 
     const TimeLimit until_first_request(to_number(default_timeout));
