@@ -250,6 +250,7 @@ void CGCfgConnection::ReConnect(int delay) {
 
 void CGCfgConnection::OnEvent(_CfgEvent* event) {
     if (event->cfgEventType != CFGObjectInfoChanged || !event->cfgObject || !host_) return;
+    if (misses_changes_) return take_missed_changes();  // this one builds on them
     if (event->cfgObjectType == CFGApplication) {
         const auto* delta = static_cast<CfgDeltaApplication*>(event->cfgObject);
         const unsigned long dbid = delta->deltaApplication ? delta->deltaApplication->DBID : 0;

@@ -357,11 +357,15 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     EXPECT_TRUE(listens_on(second));
     EXPECT_TRUE(hub_says(" 04520 ")) << "the arrival of a client, at this level only";
 
-    // While the service is away, as well.
+    // While the service is away, as well, also when it can't tell of them at first.
     service->signal(SIGTERM);
     EXPECT_EQ(service->exit_code(20'000), 0);
-    configure(second_port(third) + verbose);
+    configure(second_port(third) + verbose + "[refuse]\n10=22\n");
+    const size_t before = log().size();
     start_service();
+    EXPECT_TRUE(wait_until([&] { return log().find(" 04503 ", before) != string::npos; }));
+    configure(second_port(third) + verbose + "options#any#other=change\n");
+    service->signal(SIGHUP);
     EXPECT_TRUE(hub_says("Debug level has been set to the value 3")) << "the option went with its section";
     EXPECT_EQ(log().find("Connection refused"), log().rfind("Connection refused")) << "not at each attempt";
     EXPECT_TRUE(listens_on(third));
