@@ -126,6 +126,7 @@ TEST_F(BrisletTest, ReadsItsCommandLine) {
         {"$IN -a 101 -at 9 -d -s -s", 31},
         {"$IN -at 9 -a 101 -d", 31},
         {"$IN -a 1x -at 9 -d", 31},
+        {"$IN -a 4294967397 -at 9 -d", 31},
         {"$IN -a 101 -at 9 -d -fn", 31},
         {"$IN -a 101 -at 9 -d -fn -fn", 31},
         {"$IN -a 101 -at 9 -d -fn ''", 31},

@@ -253,9 +253,11 @@ EUtilResultCode read_operations(const std::vector<std::string>& words, std::vect
     return parser.close_operation();
 }
 
+// One that doesn't fit would name another object.
 bool is_number(const std::string& text) {
     const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    return !text.empty() && text.find_first_not_of(' ', digits) == text.npos;
+    return !text.empty() && text.find_first_not_of(' ', digits) == text.npos &&
+           std::strtoull(text.c_str(), nullptr, 10) <= UINT32_MAX;
 }
 
 int to_number(const std::string& text) {
