@@ -66,6 +66,7 @@ LogFile::LogFile(const std::string& path, const TLogOptions& options) : path_(pa
 
 LogFile::~LogFile() {
     flush();
+    if (lost_ > 0) tell_log_trouble("%s lacks the last %lu records", path_.c_str(), lost_);
     close_segment();
 }
 
@@ -110,6 +111,7 @@ bool LogFile::open_segment() {
         segment = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0640);
     } while (segment < 0 && errno == EEXIST);
     if (segment < 0) return false;
+    expire_segments(name);  // first: the disk may be full of them
 
     std::string header = options_.segment_header;
     if (header.empty()) {
@@ -129,7 +131,6 @@ bool LogFile::open_segment() {
     segment_ = segment;
     size_ = header_size_ = header.size();
     opened_ = opened;
-    expire_segments(name);
     return true;
 }
 

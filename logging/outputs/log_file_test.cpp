@@ -153,7 +153,25 @@ TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
         EXPECT_EQ(read_whole_file(name).value(), "") << "an emptied file stays so";
     }
     const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 3) << told;
+    EXPECT_TRUE(told.ends_with("lacks the last 1 records\n")) << told;
+    umount(folder.path.c_str());
+}
+
+TEST(LogFile, ExpiryMakesRoomForTheNextSegment) {
+    TestFolder folder;
+    if (mount("tmpfs", folder.path.c_str(), "tmpfs", 0, "size=64k") != 0) GTEST_SKIP() << "cannot mount";
+    std::ofstream(folder.path + "filler") << std::string(16384, 'x');
+    {
+        TLogOptions options = utc_options();
+        options.segment_header = "header";
+        options.segment_size = 16384;
+        options.expire_files = 3;  // there is no room for a fourth
+        LogFile file(folder.path + "hub", options);
+        for (int i = 0; i < 1000; i++) log(file, log_record(std::string(100, 'a').c_str()));
+        log(file, log_record("last"));
+    }
+    EXPECT_NE(folder.text().find("last"), std::string::npos);
     umount(folder.path.c_str());
 }
 
