@@ -1,5 +1,6 @@
 #include "server/program.h"
 
+#include <poll.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -79,6 +80,8 @@ int commlibPrintCallback(void*, int msgId, const char* format, va_list args) {
 void print_banner(int argc, char** argv) {
     std::printf("\n%s - Ver. %s\n%s\n", program_name, system_version, rights_notice);
     print_arguments(argc, argv);
+    pollfd output{STDOUT_FILENO, POLLOUT, 0};  // while nobody reads it, this waits for the log's thread
+    if (poll(&output, 1, 0) > 0 && output.revents & POLLOUT) std::fflush(stdout);
 }
 
 void PrintVersions() {
@@ -122,11 +125,11 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo) {
     const char* mode = std::getenv("VTRX_QS_CONN_STARTUP_DEFAULT");
     if (mode && std::strcmp(mode, "0") == 0) g_conn_startup_mode = CONN_NETWORK_THREAD;
     conn_threaded_fast_poll_enabled = 1;
+    comlib_set_print_func(nullptr, commlibPrintCallback);
     if (conn_startup_ex(argc, argv, 5, g_conn_startup_mode) < 0) {
         _traceHigh("Can't initialize socket layer\n");
         std::exit(1);
     }
-    comlib_set_print_func(nullptr, commlibPrintCallback);
     SVKLayer_AppLiveStatusChanged(ODW_APP_STATUS_SERVICE_UNAVAILABLE);
     InitLogHeader();
 
