@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "connection/loop.h"
+#include "connection/testing/application.h"
 #include "connection/testing/program.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/text/print_hook.h"
@@ -523,6 +524,13 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     EXPECT_FALSE(serves());
 }
 
+void make_key(const string& file) {
+    const string command =
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=hub -keyout " + file +
+        " -out " + file + ".2 2>/dev/null; cat " + file + ".2 >>" + file;
+    ASSERT_EQ(system(command.c_str()), 0);
+}
+
 TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
     end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
@@ -536,15 +544,38 @@ TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
     EXPECT_TRUE(hub_says("Cannot open port 0"));
     EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_SERVICE_UNAVAILABLE; }));
 
-    const string make_key =
-        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=hub";
-    ASSERT_EQ(
-        system((make_key + " -keyout " + key + " -out " + key + ".2 2>/dev/null; cat " + key + ".2 >>" + key)
-                   .c_str()),
-        0);
+    make_key(key);
     EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
     EXPECT_EQ(Client(port).confirm(), "") << "it speaks no TLS";
     EXPECT_TRUE(hub_says("TLS connection with '127.0.0.1' failed"));
+}
+
+// What follows its messages can't be decrypted, so that it fails while it is sent them.
+TEST_F(HubTest, OutlivesAClientThatFailsWhileItGetsItsOwnMessages) {
+    end_hub();
+    make_key(folder + "/key.pem");
+    configure("portInfos#default#transportParams=tls=1;certificate=" + folder + "/key.pem\n");
+    service->signal(SIGHUP);
+    start_hub();
+    EXPECT_TRUE(hub_says("Application started"));
+
+    const auto relay = Peer::listening();
+    Program client("openssl s_client -tls1_2 -quiet -connect 127.0.0.1:" + std::to_string(relay->port()),
+                   frame(message(202, {number(14, 500)})) + frame(message(500)) + frame(message(500)));
+    const auto from = relay->accepted(), to = Peer::connected(port);
+    const string data = "\x17\x03\x03", garbage = data + string("\0\x30", 2) + string(48, 'x');
+    EXPECT_TRUE(wait_until([&] {
+        from->write(to->read_text());
+        const string bytes = from->read_text();
+        const bool is_last = bytes.starts_with(data);
+        to->write(is_last ? bytes + garbage : bytes);
+        return is_last;
+    }));
+    EXPECT_TRUE(wait_until([&] {
+        to->read_text();
+        return to->at_end();
+    }));
+    EXPECT_TRUE(Client(port).is_connected());
 }
 
 TEST_F(HubTest, SaysWhyItCannotReachTheConfigurationService) {

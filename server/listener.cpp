@@ -104,8 +104,10 @@ int CGQVNetListener::eventsHandler(CONN_EVENT* event) {
         case CONN_EVENT_ACCEPTED:
             return accept(event->handle);
         case CONN_EVENT_MESSAGES:
-            if (const auto found = clients_.find(event->handle); found != clients_.end())
-                found->second->handle_messages(*static_cast<ConnMessages*>(const_cast<void*>(event->data)));
+            if (const auto found = clients_.find(event->handle); found != clients_.end()) {
+                const auto client = found->second;  // it may be lost while it is sent what it has asked for
+                client->handle_messages(*static_cast<ConnMessages*>(const_cast<void*>(event->data)));
+            }
             return 0;
         case CONN_EVENT_SEND_TIMEOUT:
             if (event->size < patience) return 0;  // slow, but it reads
@@ -131,7 +133,7 @@ int CGQVNetListener::accept(CONN_HANDLE* connection) {
     }
     _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", handle_number(connection));
     ConnControl(connection, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
-    clients_[connection] = std::make_unique<CGQVClientProxy>(connection, dispatcher_);
+    clients_[connection] = std::make_shared<CGQVClientProxy>(connection, dispatcher_);
     return 0;
 }
 

@@ -60,7 +60,7 @@ private:
 
     CGQVSubscriptionManager subscriptions_;
     CGQVMessageDispatcher dispatcher_{subscriptions_};
-    std::unordered_map<CONN_HANDLE*, std::unique_ptr<CGQVClientProxy>> clients_;
+    std::unordered_map<CONN_HANDLE*, std::shared_ptr<CGQVClientProxy>> clients_;
     // No longer clients, but still being sent what was meant for them.
     std::unordered_set<CONN_HANDLE*> closing_;
 };
