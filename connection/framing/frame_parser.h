@@ -69,7 +69,9 @@ public:
     std::optional<Frame> next(ByteReader& input, bool leave_start = false);
 
     void set_longest(size_t message) { longest_ = message; }  // longer ones are a fault
-    void drop_input() { message_.clear(); }                   // of a connection that has failed
+    void drop_input() {                                       // of a connection that has failed
+        if (!handed_out_) message_.clear();                   // else the caller still reads it
+    }
 
     // The block that holds the last message, for the caller to free; null when it lies in the input.
     uint8_t* give_away() { return std::exchange(handed_out_, false) ? message_.give_away() : nullptr; }

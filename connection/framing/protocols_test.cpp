@@ -111,10 +111,16 @@ TEST_P(Protocols, LongMessagesHaveTheirLimits) {
     await_failure(CONN_ERROR_MEMORY);
     EXPECT_EQ(heard[accepted].failure.err, EMSGSIZE);
 
+    const string chunk = packet(string(16'000, 'x')), rest = packet(string(4'000, 'x'));
+    const auto busy = peer_of_server(CONN_PROTO_SIMPLE);  // always in a message, but never long in the same one
+    CONN_HANDLE* const healthy = accepted;
+    busy->write(extension(20'000) + chunk);
     const auto oldest = peer_of_server(CONN_PROTO_SIMPLE);
     CONN_HANDLE* const first = accepted;
-    const string chunk = packet(string(16'000, 'x'));
     oldest->write(extension(900'000) + chunk + chunk);
+    poll_until([] { return false; }, 5);
+    busy->write(rest + extension(20'000) + chunk);
+    ASSERT_TRUE(poll_until([&] { return heard[healthy].messages.size() == 1; }));
     const auto later = peer_of_server(CONN_PROTO_SIMPLE);  // by then the other's bytes have been read
     later->write(extension(80'000));
     for (int i = 0; i < 4; ++i) later->write(chunk);
@@ -124,6 +130,7 @@ TEST_P(Protocols, LongMessagesHaveTheirLimits) {
     ASSERT_TRUE(poll_until([&] { return messages().size() == 1; }));
     EXPECT_EQ(messages()[0].size(), 80'000u);
     EXPECT_EQ(heard[accepted].failure.perr, 0);
+    EXPECT_EQ(heard[healthy].failure.perr, 0);
 }
 
 TEST_P(Protocols, SetupFindsOutWhatTheClientSpeaks) {

@@ -19,13 +19,17 @@ int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_AD
     ByteReader input(data, size);
     connection().messages_in_place ? show_messages(input) : queue_messages(input);
     if (!in_use()) return CONN_PORT_GONE;
-    count_unfinished(parser_.collected());
-    return parser_.fault() == FrameFault::none ? int{CONN_SUCCESS} : report_fault();
+    const bool is_sound = parser_.fault() == FrameFault::none;
+    const size_t left = is_sound ? input.left() : 0;
+    if (left) connection().transport().put_back(input.take(left), left);
+    count_unfinished(parser_.collected() + left);
+    return is_sound ? int{CONN_SUCCESS} : report_fault();
 }
 
 void ConnSimpleProtocol::queue_messages(ByteReader& input) {
     while (const auto frame = parser_.next(input)) {
         if (!frame->control) {
+            count_unfinished(0);
             if (uint8_t* block = parser_.give_away())
                 AddRequest(block, frame->bytes.size());
             else
@@ -50,10 +54,12 @@ public:
         while (!found_ && protocol_.in_use()) {
             const auto frame = protocol_.parser_.next(input_, from_system_);
             if (!frame) break;
-            if (frame->control)
+            if (frame->control) {
                 protocol_.HandleControlPacket(frame->bytes);
-            else
+            } else {
+                protocol_.count_unfinished(0);
                 found_ = frame;
+            }
         }
         return found_ && protocol_.in_use();
     }
@@ -79,8 +85,6 @@ void ConnSimpleProtocol::show_messages(ByteReader& input) {
     Messages messages(*this, input);
     if (messages.find()) HandleEvent(CONN_EVENT_MESSAGES, &messages, 0, nullptr);
     while (messages.find()) messages.drop();
-    if (!in_use() || parser_.fault() != FrameFault::none) return;
-    if (const size_t left = input.left()) connection().transport().put_back(input.take(left), left);
 }
 
 // ---- what can go wrong --------------------------------------------------------------------------
