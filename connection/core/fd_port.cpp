@@ -226,7 +226,7 @@ void FDPort::output_taken(size_t size) {
 }
 
 void FDPort::output_waits() {
-    if (!(interest_ & WRITABLE)) last_taken_ = lib().now;
+    if (!(interest_ & WRITABLE)) last_taken_ = waits_since_ = lib().now;
     wait_for(WRITABLE);
     if (!expiration_.running())
         expiration_.start(*this, "$expiration", PORT_CHECK_EXPIRATION, send_timeout_ * 1000 + 3000);
@@ -234,7 +234,8 @@ void FDPort::output_waits() {
 
 void FDPort::check_expiration() {
     const int64_t now = g_clock64();
-    if (oldest_output() < now - send_timeout_ * int64_t{1000})
+    // What was written after a long absence of the application has the time of its last poll.
+    if (std::max(oldest_output(), waits_since_) < now - send_timeout_ * int64_t{1000})
         notify(CONN_EVENT_SEND_TIMEOUT, nullptr,
                static_cast<size_t>(std::max<int64_t>(now - last_taken_, 0)));
 }

@@ -100,7 +100,8 @@ private:
     bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;
-    int64_t last_taken_ = 0;  // when output last left, or began to wait if that was later
+    int64_t waits_since_ = 0;  // output, for the peer
+    int64_t last_taken_ = 0;   // when output last left, or began to wait if that was later
     const int send_timeout_ = conn_get_max_timeout();  // seconds
     PortTimer expiration_;
 };
