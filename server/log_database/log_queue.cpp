@@ -279,7 +279,7 @@ void LogQueue::tell_losses() {
         const std::lock_guard guard(lock_);
         lost = std::exchange(lost_, 0);
     }
-    if (lost) events().message(11004, lost, "memory is full and no file can be written");
+    if (lost) events().message(11004, lost, "memory is full, and files take too long or can't be written");
 }
 
 void LogQueue::save() {
