@@ -7,7 +7,11 @@
 
 #include "foundation/lists/xkvlist.h"
 
+namespace {
+using Clock = std::chrono::steady_clock;
 constexpr unsigned long useful_requests = 1000;  // unanswered ones; more would only take memory
+constexpr auto longest_open = std::chrono::seconds(60);
+}  // namespace
 
 AccessConnection::AccessConnection(Waiting& waiting, unsigned long most_unanswered)
     : waiting_(waiting), most_unanswered_(most_unanswered ? most_unanswered : useful_requests) {}
@@ -35,7 +39,9 @@ bool AccessConnection::open(const CfgApplication* own, const CfgApplication* acc
         failure_ = reason ? reason : "it can't be opened";
         return false;
     }
-    while (!is_open_ && !is_lost_ && !waiting_.must_end()) waiting_.poll(1000);
+    const auto end = Clock::now() + longest_open;
+    while (!is_open_ && !is_lost_ && !waiting_.must_end() && Clock::now() < end) waiting_.poll(1000);
+    if (!is_open_ && failure_.empty()) failure_ = "it doesn't answer";
     return is_open_ && !is_lost_;
 }
 
@@ -162,7 +168,6 @@ DatabaseConnection::Answer AccessConnection::wait() {
 }
 
 void AccessConnection::pause(int milliseconds) {
-    using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
     auto now = Clock::now();
     do {  // at least once, since callers go on until something has changed
