@@ -168,7 +168,8 @@ void LogWriter::store_together(const std::vector<LogBatch*>& batches) {
 
 void LogWriter::store(LogBatch& batch) {
     if (batch.losses >= most_losses) return judge(batch, "the connection ends each time");
-    const bool may_be_stored = batch.first_id != 0;
+    // Tables without IDs can't tell: then it got its ID for others.
+    const bool may_be_stored = batch.first_id != 0 && schema_ != LogSchema::v6x;
     Answer answer = send({&batch});
     if (answer.outcome == Answer::refused && may_be_stored) {
         // Not asked before, since a commit that was under way may have come true only now.

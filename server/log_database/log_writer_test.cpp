@@ -20,6 +20,7 @@ public:
     std::function<bool(const string& text)> refuses = [](auto&) { return false; };
     int requests_left = 1 << 30;     // then the connection ends
     bool commits_when_lost = false;  // though nobody hears of it
+    bool have_ids = true;
     std::function<void()> on_pause = [] {};
 
     void reconnect() {
@@ -56,15 +57,17 @@ private:
         value_.clear();
         if (!take_request()) return;
         if (statement.find("PARAM_VALUE") != string::npos) {
-            value_ = "8.0";
+            value_ = have_ids ? "8.0" : "";
+        } else if (!have_ids && statement.starts_with("SELECT ID")) {
+            failed_ = {Answer::refused, 5, "no such column"};
         } else if (statement.starts_with("SELECT ID")) {
             const uint64_t id = std::stoull(statement.substr(statement.find("ID = ") + 5));
             const string number = statement.substr(statement.find("MESSAGE_ID = ") + 13);
             if (rows.contains(id) && numbers_[id] == std::stoi(number)) value_ = std::to_string(id);
         } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
-            const size_t values = statement.find("VALUES (") + 8, text = statement.rfind(",'") + 2;
-            insert(std::stoull(statement.substr(values)),
-                   std::stoi(statement.substr(statement.find(',', values) + 1)),
+            const size_t values = statement.find("VALUES") + 8, text = statement.rfind(",'") + 2;
+            insert(have_ids ? std::stoull(statement.substr(values)) : ++next_id_,
+                   std::stoi(statement.substr(have_ids ? statement.find(',', values) + 1 : values)),
                    statement.substr(text, statement.rfind('\'') - text));
         }
     }
@@ -231,6 +234,19 @@ TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
     filter.ApplicationOptionsChanged(options.get());
     tables.requests_left = 1 << 30;
     write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, GoesOnInTablesWithoutIdsWithWhatHasOne) {
+    add("bad");
+    add_numbers(5);
+    queue->set_first_id(*queue->next()[0], 1000);
+    tables.have_ids = false;
+    tables.refuses = [](const string& text) { return text == "bad"; };
+    LogWriter writer = new_writer();
+    serve(writer);
+    EXPECT_FALSE(tables.was_lost());
+    std::erase(added, "bad");
     EXPECT_EQ(tables.texts(), added);
 }
 
