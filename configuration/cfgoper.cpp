@@ -79,10 +79,6 @@ int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error) {
     return handle;
 }
 
-void ConfSetPatienceFunction(CfgPatienceFunction function) {
-    client().has_patience = function;
-}
-
 int ConfCloseServer(int handle) {
     CfgSession* const session = client().find(handle);
     if (!session) return -1;

@@ -3,7 +3,7 @@
 //
 // A connection is a handle, 1 or more. A call that fails gives -1 and, where there is a place for it, an
 // error word, else 0. All calls belong on the thread that polls the connection library; they keep it waiting
-// for the answer unless the connection is asynchronous.
+// for the answer unless the connection is asynchronous, and fail once the process has been told to end.
 #pragma once
 
 #include <cstdarg>
@@ -52,11 +52,6 @@ using CfgDispatchFunction = void (*)(_CfgEvent*);
 int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error);
 constexpr int CFGConnectionRestored = 512;
 int ConfGetConnectionFlag(int handle, int flag);  // other than 0: it has the flag
-
-// Asked ten times a second while a call waits for Kestrin: when it says no, the call fails. For programs that
-// are to end although Kestrin is silent.
-using CfgPatienceFunction = bool (*)();
-void ConfSetPatienceFunction(CfgPatienceFunction function);
 
 int ConfCloseServer(int handle);
 int ConfCleanup();  // closes all, and ends the client

@@ -13,6 +13,7 @@
 #include "connection/options.h"
 #include "connection/properties.h"
 #include "foundation/containers/support_list.h"
+#include "foundation/threads/process_end.h"
 
 namespace {
 
@@ -261,9 +262,8 @@ CfgAnswer CfgSession::ask(cfg_message request) {
     if (!waits_for_) return {CFGConnWriteError, {}};
     heard_ = Clock::now();
     const std::chrono::milliseconds limit(settings().get_request_timeout());
-    bool (*const has_patience)() = CfgClient::instance().has_patience;
     while (posted_.contains(waits_for_)) {
-        if ((limit.count() && Clock::now() - heard_ >= limit) || (has_patience && !has_patience())) {
+        if ((limit.count() && Clock::now() - heard_ >= limit) || is_process_ending()) {
             cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);
             posted_.erase(waits_for_);  // a late answer finds nobody
             break;

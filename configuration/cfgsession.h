@@ -127,8 +127,6 @@ class CfgClient {
 public:
     static CfgClient& instance();
 
-    bool (*has_patience)() = nullptr;  // whether a wait for an answer may go on; none: it may
-
     CfgSession* find(int handle);
     CfgSession* find_link(int fd);  // whose connection it is now
 

@@ -54,7 +54,6 @@ CGServerManager* CGServerManager::instance() {
 int CGServerManager::run(const TGCfgConnectInfo& info) {
     is_started_ = true;  // first: a signal may come at once
     handle_signals();
-    ConfSetPatienceFunction([] { return instance()->is_started(); });
 
     const bool running = read_configuration(info) && start();
     while (running && is_started_) loop_.poll(longest_wait);

@@ -17,7 +17,6 @@ public:
     // Runs the server until it is shut down: 0, or -1 when it did not start.
     int run(const TGCfgConnectInfo& info);
     void shutdown();  // any thread, and signal handlers
-    bool is_started() const { return is_started_; }
 
     TGWorkMode get_current_mode() const { return listener_.mode(); }
     CGQVNetListener& listener() override { return listener_; }
