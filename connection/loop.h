@@ -45,13 +45,13 @@ public:
 
     // Any thread.
     void post(std::function<void()> work);  // done by a later poll, in order; never waits
-    void call(
-        const std::function<void()>& work);  // has run when it returns; at once on the loop's own thread
-    void wake();                             // ends the poll; signal handlers may call it, too
+    // Returns when the work is done. The loop's own thread does it at once.
+    void call(const std::function<void()>& work);
+    void wake();  // ends the poll; signal handlers may call it, too
 
-    // The loop's own thread.
-    [[nodiscard]] Timer every(int milliseconds, std::function<void()> work);  // first after one period
-    [[nodiscard]] Timer after(int milliseconds, std::function<void()> work);  // once
+    // The loop's own thread. Timers also run without a Loop, wherever the thread has an instance.
+    [[nodiscard]] static Timer every(int milliseconds, std::function<void()> work);  // first after one period
+    [[nodiscard]] static Timer after(int milliseconds, std::function<void()> work);  // once
     // Waits for events, at most this long, and handles them; then does what was posted, unless it was called
     // from a callback or from posted work.
     void poll(int milliseconds);

@@ -12,7 +12,7 @@ protected:
         thread_.call([this] {
             tarnwick_ = std::make_unique<StandInTarnwick>();
             tarnwick_->server.options.set("tarnwick/postgre_name", program().c_str());
-            start_ = Loop::current()->every(1, [this] {
+            start_ = Loop::every(1, [this] {
                 if (!was_started(0)) return;
                 start_.stop();
                 ScriptedWorker first = worker();

@@ -105,7 +105,7 @@ public:
     using Answer = std::function<void(ScriptedWorker& worker, const Received& request)>;
 
     AnsweringWorker(ScriptedWorker worker, Answer answer)
-        : worker_(std::move(worker)), answer_(std::move(answer)), timer_(Loop::current()->every(1, [this] {
+        : worker_(std::move(worker)), answer_(std::move(answer)), timer_(Loop::every(1, [this] {
               Received request;
               while (worker_.has_next(request)) {
                   worker_.send(Reply(MSG_SETLIMIT));

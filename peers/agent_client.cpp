@@ -131,7 +131,7 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
     type_ = application.type;
     name_ = text(application.name);
     description_ = describe(application, check_interval);
-    reports_ = Loop::current()->every(report_period, [this] {
+    reports_ = Loop::every(report_period, [this] {
         if (port_ >= lowest_port) monitor().report(port_, dbid_);
     });
     connect();
@@ -167,7 +167,7 @@ void AgentLink::lost(const char* reason) {
     report_.failed("localhost", port_, reason);
     is_open_ = false;
     close();
-    retry_ = Loop::current()->after(check_interval_ * 1000, [this] { connect(); });
+    retry_ = Loop::after(check_interval_ * 1000, [this] { connect(); });
 }
 
 // ---- what travels -----------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "connection/failures.h"
+#include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
 #include "peers/peer_connection.h"
@@ -153,9 +154,6 @@ int qvCloseServer(int handle) {
 class QVServerPair::Cluster final : public CGCluster {
 public:
     Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time);
-    ~Cluster() override {
-        if (retry_) ConnDeleteTimer(&retry_);
-    }
 
     HubConnection* registered_member() const;
 
@@ -163,7 +161,6 @@ private:
     class Member;
     void add_member(const TKVList* server, unsigned long id, TGServerRole role, unsigned long other);
     void tried(int result);  // below 0: no member is left to try, for now
-    static int retry(CONN_EVENT* event);
 
     // Passes over hubs that took this client a moment ago: they would take and drop it without end.
     struct Policy final : CGClusterPolicy {
@@ -171,7 +168,7 @@ private:
     } policy_;
     TQVBaseConsumer* consumer_;  // not owned
     int retry_time_;
-    CONN_HTIMER* retry_ = nullptr;  // runs while no member is reachable
+    Timer retry_;  // runs while no member is reachable
 };
 
 class QVServerPair::Cluster::Member final : public CGClusterServer, public HubConnection {
@@ -252,18 +249,8 @@ void QVServerPair::Cluster::add_member(const TKVList* server, unsigned long id, 
 }
 
 void QVServerPair::Cluster::tried(int result) {
-    if (result >= 0 || retry_) return;
-    CONN_CREATE how{};
-    how.name = "hub retry";
-    how.cookie = this;
-    ConnCreateTimer(&how, retry, retry_time_, &retry_);
-}
-
-int QVServerPair::Cluster::retry(CONN_EVENT* event) {
-    auto* cluster = static_cast<Cluster*>(event->cookie);
-    cluster->retry_ = nullptr;
-    cluster->tried(cluster->connect(GC_CONN_ASYNC));
-    return 0;
+    if (result >= 0 || retry_.is_running()) return;
+    retry_ = Loop::after(retry_time_, [this] { tried(connect(GC_CONN_ASYNC)); });
 }
 
 HubConnection* QVServerPair::Cluster::registered_member() const {

@@ -243,7 +243,7 @@ void CGCfgConnection::ReConnect(int delay) {
     if (cluster_->get_state() == GSTL_CSTATE_CONNECTED) return;
     cluster_->connect(GC_CONN_SYNC);
     if (cluster_->get_state() != GSTL_CSTATE_CONNECTED)
-        reconnect_ = Loop::current()->after(delay, [this] { ReConnect(retry_delay); });
+        reconnect_ = Loop::after(delay, [this] { ReConnect(retry_delay); });
 }
 
 // ---- changes --------------------------------------------------------------------------------------------
@@ -299,7 +299,7 @@ void CGCfgConnection::read_objects() {
     objects_changed();
     const auto read_again = [this] { misses_changes_ ? take_missed_changes() : hand_out(); };
     const bool is_done = has_read_all_ && !misses_changes_;
-    read_again_ = is_done ? Timer() : Loop::current()->after(retry_delay, read_again);
+    read_again_ = is_done ? Timer() : Loop::after(retry_delay, read_again);
 }
 
 // ---- the agent ------------------------------------------------------------------------------------------

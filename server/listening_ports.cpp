@@ -69,7 +69,7 @@ void ListeningPorts::open_missing() {
         (port.handle ? is_any_open : is_any_missing) = true;
     }
     const int delay = ConnGetRebindDelay() ? ConnGetRebindDelay() : retry_delay;
-    retry_ = is_any_missing ? Loop::current()->after(delay * 1000, [this] { open_missing(); }) : Timer();
+    retry_ = is_any_missing ? Loop::after(delay * 1000, [this] { open_missing(); }) : Timer();
     if (std::exchange(is_any_open_, is_any_open) != is_any_open)
         SVKLayer_AppLiveStatusChanged(is_any_open ? ODW_APP_STATUS_RUNNING
                                                   : ODW_APP_STATUS_SERVICE_UNAVAILABLE);
