@@ -54,19 +54,15 @@ private:
 
 class cfg_connection_manager {  // the settings of all connections
 public:
-    int get_latest_protocol() const { return latest_protocol_; }
-    void set_latest_protocol(int protocol) { latest_protocol_ = protocol; }  // that we offer to Kestrin
     int get_request_timeout() const { return request_timeout_; }
-    void set_request_timeout(int milliseconds) {
-        request_timeout_ = milliseconds;
-    }  // without an answer; 0: none
+    // Milliseconds without an answer; 0: no limit.
+    void set_request_timeout(int milliseconds) { request_timeout_ = milliseconds; }
     _CfgPackCodeType get_pack_type() const { return pack_type_; }
     void set_pack_type(_CfgPackCodeType type) { pack_type_ = type; }
     static std::string get_protocol_str(int protocol);  // 354: "CfgProtocol 5.1.3.54"
     static int get_protocol_id(const char* text);       // the other way; 0 for any other text
 
 private:
-    int latest_protocol_ = CFGProtocolLatest;
     int request_timeout_ = 60000;
     _CfgPackCodeType pack_type_ = CFGPackCode2;  // of free-standing texts
 };

@@ -115,7 +115,7 @@ enum CfgProtocol : int {
     CFGProtocolTaggedChanges = 360,   // the objects and deltas that clients send are tagged texts
     CFGProtocolUpdatePackages = 363,  // there are update packages, and a version of the schema
     CFGProtocolEncryptedPasswords = 365,
-    CFGProtocolLatest = 380,
+    CFGProtocolLatest = 380,  // that we offer to Kestrin
 };
 
 // How a side writes its texts.

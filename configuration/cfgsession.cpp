@@ -101,17 +101,17 @@ unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
 unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameters) {
     const std::string tls = conn_cfg_get_transport_option(link_parameters, "tls", "");
     const bool can_upgrade = tls != "1" && conn_get_capabilites() & 1;
-    const int latest = settings().get_latest_protocol();
 
     cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
     hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
     hello.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
-    hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(latest));
+    hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(CFGProtocolLatest));
     const CfgAnswer answer = ask(std::move(hello));
     if (answer.error) return answer.error;
     if (const unsigned long error = answer.last().get_word(IATRCFG_ERRORCODE)) return error;
     protocol =
-        std::min(latest, cfg_connection_manager::get_protocol_id(answer.last().get_string(SATRCFG_PROTOCOL)));
+        std::min<int>(CFGProtocolLatest,
+                      cfg_connection_manager::get_protocol_id(answer.last().get_string(SATRCFG_PROTOCOL)));
     if (!protocol) return CFGWrongProtocol;
     encoding = answer.last().get_int(IATRCFG_SERVERENCODING);
     if (can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS)) upgrade_ = link_parameters;
@@ -119,7 +119,6 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
 }
 
 unsigned long CfgSession::fill_registration(XKVList* parameters, cfg_message& message) const {
-    const int latest = settings().get_latest_protocol();
     message.set_int(IATRCFG_APPTYPE, std::atoi(login_text(parameters, "app-type").c_str()));
     message.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
     if (XKVListGetPair(XKVListGetListValue(parameters, "kestrin"), "user-name")) {
@@ -132,7 +131,7 @@ unsigned long CfgSession::fill_registration(XKVList* parameters, cfg_message& me
         message.set_string(SATRCFG_USERPASS, password);
     }
     message.set_string(SATRCFG_PROTOCOL, cfg_connection_manager::get_protocol_str(protocol));
-    message.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(latest));
+    message.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(CFGProtocolLatest));
     return CFGNoError;
 }
 
