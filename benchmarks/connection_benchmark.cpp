@@ -1,7 +1,6 @@
 // What the connection library costs.
-// - Fan-out: how fast one stream of 300-byte messages reaches its subscribers through the library, beside a
-// bare
-//   relay, which reads a block once and writes it to each.
+// - Fan-out: how fast one stream of 300-byte messages reaches its subscribers through the library, beside
+//   a bare relay, which reads a block once and writes it to each.
 // - Echo: a round trip of a few bytes, while few or many other connections are open.
 //
 //     connection_benchmark [subscribers...]
@@ -46,8 +45,8 @@ int connect_to(int port) {
     return fd;
 }
 
-// ---- the two that forward: each accepts the subscribers, then the sender, and runs until the sender leaves
-// ------
+// ---- the two that forward -----------------------------------------------------------------------
+// Each accepts the subscribers, then the sender, and runs until the sender leaves.
 
 void relay(int listener, size_t subscribers, const std::function<void()>& ready) {
     std::vector<int> to(subscribers);

@@ -26,8 +26,8 @@ const char* ConfGetStringProperty(int kind, int type, int property, void* object
 // Copies of the ports on which a server listens; null when there is none, or no further one.
 CfgPortInfo* ConfGetFirstServerPortInfo(const CfgApplication* application, void** iterator);
 CfgPortInfo* ConfGetNextServerPortInfo(const CfgApplication* application, void** iterator);
-CfgPortInfo* ConfGetServerPortInfo(const char* id,
-                                   const CfgApplication* application);  // else the one called "default"
+// The one with this id, else the one called "default".
+CfgPortInfo* ConfGetServerPortInfo(const char* id, const CfgApplication* application);
 void ConfFreeServerPortInfo(CfgPortInfo* port);
 
 // Fill a list with the parameters under which the connection library opens a server's port, or connects a

@@ -9,8 +9,8 @@ struct ConnFailure {
 };
 const ConnFailure& ConnLastFailure();
 
-// For the layers of the library, each of which may know more than the one that called it. The last word
+// For the layers of the library, each of which may know more than the one that called it: the last word
 // counts.
+void conn_begin_attempt();
 void conn_tell_failure(int result, const std::string& reason);
 int conn_end_attempt(int result);  // fills in what nobody told, and gives the result back
-void conn_begin_attempt();

@@ -77,8 +77,8 @@ struct TLogAttributes {
 };
 int logParseAttributes(const void* data, int size, TLogAttributes** attributes);
 int logDeleteAttributes2(TLogAttributes* attributes);
-// The block as a log may show it: past the print filter, and with ******* for each value that is a password by
-// its name. Empty for no block.
+// The block as a log may show it: past the print filter, and with ******* for each value that is a password
+// by its name. Empty for no block.
 std::string log_attributes_without_secrets(const void* data, int size);
 
 // The hubs that a network log goes to. Nothing without a primary host or when both DBIDs are equal.

@@ -36,8 +36,8 @@ int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInte
                      TAppLiveStatus status, SVKRunModeCallback callback, int reserved);
 int Close_SVKLayer();  // tells the agent that the application ends in order
 
-// Any thread. Running, unavailable, suspending and suspended are told, others ignored. -1 while there is no link: it is
-// told later.
+// Any thread. Running, unavailable, suspending and suspended are told, others ignored. -1 while there is no
+// link: it is told later.
 int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status);
 // The agent of this host is to be found on another port from now on. An open link stays; -1 for another host.
 int SVKLayer_ChangePort(const char* hostName, int port, int reserved);

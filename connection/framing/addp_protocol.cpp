@@ -270,7 +270,7 @@ void ConnADDPProtocol::timer_expired() {
     send('P', ++poll_);
 }
 
-// The answer waits unread, or nobody reads, or the poll could not be sent: a close has a time limit of its own.
+// The answer waits unread, or nobody reads, or the poll could not be sent. A close has its own time limit.
 bool ConnADDPProtocol::may_have_answered() const {
     const FDPort& transport = connection().transport();
     return !transport.hears() || GetState() == PORT_STATE_CLOSING ||

@@ -112,7 +112,8 @@ TEST_P(Protocols, LongMessagesHaveTheirLimits) {
     EXPECT_EQ(heard[accepted].failure.err, EMSGSIZE);
 
     const string chunk = packet(string(16'000, 'x')), rest = packet(string(4'000, 'x'));
-    const auto busy = peer_of_server(CONN_PROTO_SIMPLE);  // always in a message, but never long in the same one
+    // Always in a message, but never long in the same one.
+    const auto busy = peer_of_server(CONN_PROTO_SIMPLE);
     CONN_HANDLE* const healthy = accepted;
     busy->write(extension(20'000) + chunk);
     const auto oldest = peer_of_server(CONN_PROTO_SIMPLE);

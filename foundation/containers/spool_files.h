@@ -51,8 +51,8 @@ public:
     bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
 
     void remove(const SpoolFile& file);
-    size_t limit(
-        uint64_t size);  // removes the oldest until no more bytes are left; how many records that cost
+    // Removes the oldest until no more bytes than these are left, and tells how many records that cost.
+    size_t limit(uint64_t size);
 
 private:
     using Place = std::list<SpoolFile>::iterator;

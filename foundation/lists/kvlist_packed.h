@@ -24,8 +24,7 @@ char* kv_merge_packed_data(const void* data1, size_t available1, const void* dat
 
 // Receives a list pair by pair. A result other than 0 ends the walk and is its result. Keys and texts come
 // with their lengths and without a closing zero. A nested list comes packed, or, with the length -1, as a
-// TKVList.
-// Whoever walks on into nested lists stops at max_list_depth: a sender can nest them without end.
+// TKVList. Whoever walks on into nested lists stops at max_list_depth: a sender can nest them without end.
 class KVListProcessor {
 public:
     virtual int OnListBegin(int nodes) = 0;  // -1: some, not counted

@@ -24,7 +24,7 @@ private:
 
     mutable std::mutex lock_;
     std::string records_;
-    size_t lost_ = 0;  // since then
+    size_t lost_ = 0;  // since there was no more room
     std::string first_lost_;
 };
 
