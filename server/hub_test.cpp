@@ -24,7 +24,10 @@
 namespace {
 
 using std::string;
+using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
 
 // ---- the wire -------------------------------------------------------------------------------------------
 
@@ -548,6 +551,18 @@ TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
     EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
     EXPECT_EQ(Client(port).confirm(), "") << "it speaks no TLS";
     EXPECT_TRUE(hub_says("TLS connection with '127.0.0.1' failed"));
+}
+
+TEST_F(HubTest, AGoodStartWarnsOfNothingAndShowsNoSecret) {
+    end_hub();
+    service->signal(SIGTERM);
+    EXPECT_EQ(service->exit_code(20'000), 0);
+    configure("options#any#api-key=1234\noptions#log-filter-data#api-key=hide\n");
+    start_service();
+    start_hub("-log-verbose debug");
+    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_THAT(log(), AllOf(HasSubstr("'api-key'='*"), Not(HasSubstr("1234"))));
+    EXPECT_THAT(log(), Not(ContainsRegex("[Ww]arning|[Cc]annot|Connected to Kestrin ''")));
 }
 
 // What follows its messages can't be decrypted, so that it fails while it is sent them.
