@@ -80,10 +80,8 @@ std::optional<std::string_view> next_spool_record(std::string_view& rest) {
     return std::nullopt;
 }
 
-size_t count_spool_records(const char* name) {
-    const std::string records = read_spool_file(name).value_or("");
-    std::string_view rest = records;
+size_t count_spool_records(std::string_view records) {
     size_t count = 0;
-    while (next_spool_record(rest)) count++;
+    while (next_spool_record(records)) count++;
     return count;
 }

@@ -35,4 +35,4 @@ std::optional<std::string> read_spool_file(const char* name);
 // nothing when there is no such place.
 std::optional<std::string_view> next_spool_record(std::string_view& rest);
 
-size_t count_spool_records(const char* name);  // reads the whole file
+size_t count_spool_records(std::string_view records);

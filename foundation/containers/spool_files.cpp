@@ -198,7 +198,7 @@ void SpoolFiles::remove(const SpoolFile& file) {
 size_t SpoolFiles::limit(uint64_t size) {
     size_t lost = 0;
     while (size_ > size) {
-        lost += count_spool_records(files_.front().path.c_str());
+        lost += count_spool_records(read_spool_file(files_.front().path.c_str()).value_or(""));
         remove(files_.front());
     }
     return lost;

@@ -27,12 +27,6 @@ std::string spool_name(std::string application, const TLogOptions& options) {
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
 }
 
-size_t count_records(std::string_view records) {
-    size_t count = 0;
-    while (next_spool_record(records)) count++;
-    return count;
-}
-
 std::shared_ptr<TLogCluster> copy_of(const TLogCluster* hubs) {
     return {TKVListDup(hubs), TKVListFree};
 }
@@ -201,7 +195,7 @@ const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
     if (files_->size() + records.size() > most_on_disk) {
         size_t sent = 0;  // of the oldest file
         if (block_file_) {
-            sent = count_records(std::string_view(block_).substr(0, left_));
+            sent = count_spool_records(std::string_view(block_).substr(0, left_));
             drop_block();
         }
         const size_t removed = files_->limit(most_on_disk - records.size());
@@ -221,8 +215,8 @@ void NetworkOutput::finish() {
     OnLoss(hub_->unsent_messages());
     spool();
     const std::string_view unsaved = block_file_ ? "" : std::string_view(block_).substr(left_);
-    if (const size_t lost =
-            lost_on_disk_ + count_records(unsaved) + count_records(newest_) + count_records(waiting_.take()))
+    if (const size_t lost = lost_on_disk_ + count_spool_records(unsaved) + count_spool_records(newest_) +
+                            count_spool_records(waiting_.take()))
         tell_log_trouble("%zu records for the hub are lost", lost);
     tick_.stop();
     soon_.stop();

@@ -311,7 +311,7 @@ size_t LogQueue::count(const LogBatch& batch) {
 }
 size_t LogQueue::count(const SpoolFile& file) {
     const auto [known, is_new] = counts_.try_emplace(&file);
-    if (is_new) known->second = count_spool_records(file.path.c_str());
+    if (is_new) known->second = count_spool_records(read_spool_file(file.path.c_str()).value_or(""));
     return known->second;
 }
 
