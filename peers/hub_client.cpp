@@ -97,7 +97,7 @@ public:
 
     static constexpr unsigned long id = 0x5156;  // tells these from other connections
     static Client* find(int handle) {
-        auto* const connection = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(handle));
+        auto* const connection = handle_of(handle);
         void* found = nullptr;
         if (ConnQueryConnection(connection, id, &found) >= CONN_ERROR_INIT) return nullptr;
         ConnReleaseConnection(connection);

@@ -7,7 +7,7 @@
 #include <functional>
 #include <memory>
 
-#include "connection/connlib.h"
+#include "connection/handles.h"
 
 class PeerConnection {
 public:
@@ -24,7 +24,7 @@ public:
 
     bool is_connecting() const { return state_ == State::Connecting; }
     bool is_connected() const { return state_ == State::Connected; }
-    int handle() const { return static_cast<int>(reinterpret_cast<intptr_t>(handle_)); }
+    int handle() const { return number_of(handle_); }
 
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network

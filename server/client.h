@@ -5,14 +5,10 @@
 #include <unordered_set>
 #include <utility>
 
-#include "connection/connlib.h"
+#include "connection/handles.h"
 #include "server/subscriptions.h"
 
 class CGQVMessageDispatcher;
-
-inline int handle_number(CONN_HANDLE* connection) {  // by which logs name a client
-    return static_cast<int>(reinterpret_cast<intptr_t>(connection));
-}
 
 class CGQVClientProxy {
 public:
@@ -22,7 +18,7 @@ public:
     CGQVClientProxy& operator=(const CGQVClientProxy&) = delete;
 
     CONN_HANDLE* connection() const { return connection_; }
-    int get_handle() const { return handle_number(connection_); }
+    int get_handle() const { return number_of(connection_); }
 
     void handle_messages(ConnMessages& messages);  // that it has sent
     // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.

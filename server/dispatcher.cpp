@@ -27,7 +27,7 @@ static void report(int error, const std::vector<CONN_HANDLE*>& recipients) {
     if (error == CONN_SUCCESS) return;
     for (CONN_HANDLE* recipient : recipients)
         if (ConnIsValidConnection(recipient) != CONN_SUCCESS)
-            _traceNormal("The message to client %d wasn't sent with error %d.\n", handle_number(recipient),
+            _traceNormal("The message to client %d wasn't sent with error %d.\n", number_of(recipient),
                          error);
 }
 

@@ -131,7 +131,7 @@ int CGQVNetListener::accept(CONN_HANDLE* connection) {
         ConnClose(connection, 0);
         return 1004;
     }
-    _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", handle_number(connection));
+    _traceHigh("QV_NET_LISTENER: Connection with client %d was accepted.\n", number_of(connection));
     ConnControl(connection, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
     clients_[connection] = std::make_shared<CGQVClientProxy>(connection, dispatcher_);
     return 0;
@@ -145,7 +145,7 @@ void CGQVNetListener::lose(CONN_EVENT* event) {
                      reason.err == EMSGSIZE
                          ? "sends a message of more than 16 MB"
                          : "has long left a message unfinished, and there is no room for more");
-    _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n", handle_number(event->handle));
+    _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n", number_of(event->handle));
     unregisterClientConnection(event->handle, 0);
 }
 
@@ -155,8 +155,8 @@ void CGQVNetListener::tell_dropped(CONN_HANDLE* connection, const char* fault) {
     CONN_ADDRESS remote{};
     ConnGetAddress(connection, nullptr, &remote);
     char address[128];
-    events().message(12004, handle_number(connection),
-                     ConnAddressToStringDebug(&remote, address, sizeof address), fault, unsent);
+    events().message(12004, number_of(connection), ConnAddressToStringDebug(&remote, address, sizeof address),
+                     fault, unsent);
 }
 
 void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int closeFlags) {
@@ -166,7 +166,7 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
     if (found == clients_.end()) return;
     subscriptions_.remove_client(found->second.get());
     clients_.erase(found);
-    _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", handle_number(connection));
+    _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", number_of(connection));
 }
 
 void CGQVNetListener::disconnect_clients() {

@@ -5,8 +5,8 @@
 
 #include "configuration/cfgobject.h"
 #include "connection/failures.h"
+#include "connection/handles.h"
 #include "peers/agent_client.h"
-#include "server/client.h"
 #include "server/events.h"
 
 namespace {
@@ -95,14 +95,14 @@ std::string ListeningPorts::open(Port& port) const {
         return "another program has it; trying again until it is free";
     }
     _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port.number,
-               handle_number(port.handle));
+               number_of(port.handle));
     return {};
 }
 
 // At once, so that the same number can be opened anew.
 void ListeningPorts::close(Port& port) {
     if (!port.handle) return;
-    _traceHigh("Closing port with id = %s and handle = %d\n", port.id.c_str(), handle_number(port.handle));
+    _traceHigh("Closing port with id = %s and handle = %d\n", port.id.c_str(), number_of(port.handle));
     const int error = ConnClose(port.handle, 0);
     if (error != CONN_SUCCESS)
         _traceLow("QV_NET_LISTENER: Listening port has been closed with \"%s\" error.\n",

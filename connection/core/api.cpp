@@ -7,6 +7,7 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/failures.h"
+#include "connection/handles.h"
 
 namespace {
 
@@ -23,8 +24,7 @@ int with_connection(CONN_HANDLE* handle, const char* call, F ask) {
     return with_instance([&](ConnLib& lib) -> int {
         if (const Visit port = lib.find(handle); port) return ask(*port);
         if (conn_trace_flags & CONN_TRACE_LOOKUP)
-            conn_printf("%s(%d) error: %d\n", call, static_cast<int>(reinterpret_cast<intptr_t>(handle)),
-                        CONN_ERROR_HANDLE);
+            conn_printf("%s(%d) error: %d\n", call, number_of(handle), CONN_ERROR_HANDLE);
         return CONN_ERROR_HANDLE;
     });
 }
@@ -94,8 +94,7 @@ int ConnCloseEx(CONN_HANDLE** handle, int flags) {
     if (!handle) return conn_null_argument("handle");
     const int result =
         with_connection(*handle, "Close", [&](ConnectionPort& port) { return port.Close(flags); });
-    if (result == CONN_SUCCESS || (result == CONN_PENDING && flags == 0))
-        *handle = reinterpret_cast<CONN_HANDLE*>(intptr_t{-1});
+    if (result == CONN_SUCCESS || (result == CONN_PENDING && flags == 0)) *handle = handle_of(-1);
     return result;
 }
 
@@ -254,7 +253,7 @@ int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size) {
                 return CONN_SUCCESS;
             });
         case CONNLIB_PRINT:
-            if (reinterpret_cast<intptr_t>(handle) != -1) break;
+            if (number_of(handle) != -1) break;
             return with_instance([](ConnLib& lib) {
                 lib.Print();
                 return CONN_SUCCESS;

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "connection/core/fd_port.h"
+#include "connection/handles.h"
 
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
@@ -23,11 +24,7 @@ Visit::~Visit() {
 namespace {
 
 constexpr int background_timer_id = 0x100000;  // of every one: no timer of the queue has it
-CONN_HANDLE* const no_connection = reinterpret_cast<CONN_HANDLE*>(intptr_t{-1});
-
-int number_of(CONN_HANDLE* handle) {
-    return static_cast<int>(reinterpret_cast<intptr_t>(handle));
-}
+CONN_HANDLE* const no_connection = handle_of(-1);
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/core/requests.h"
+#include "connection/handles.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ ConnLib& ConnPort::lib() const {
     return top_->owner;
 }
 CONN_HANDLE* ConnPort::GetConnHandle() const {
-    return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(top_ ? top_->handle : -1));
+    return handle_of(top_ ? top_->handle : -1);
 }
 int ConnPort::GetPortHandle() const {
     return top_ ? top_->transport().fd() : -1;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "connection/handles.h"
 #include "connection/trace.h"
 #include "foundation/files/clock.h"
 #include "foundation/text/print_hook.h"
@@ -94,7 +95,7 @@ std::optional<ConnTimerQueue::Expired> ConnTimerQueue::take(int64_t now, uint64_
     const Timer& timer = timers_[slot];
     Expired expired{{}, timer.proc, timer.name, timer.due, timer.internal, (timer.flags & periodic) != 0};
     expired.event.event = CONN_EVENT_TIMER;
-    expired.event.handle = reinterpret_cast<CONN_HANDLE*>(intptr_t{-1});
+    expired.event.handle = ::handle_of(-1);
     expired.event.id = static_cast<int>(reinterpret_cast<uintptr_t>(handle_of(slot)));
     expired.event.cookie = timer.cookie;
     expired.event.arg = timer.arg;

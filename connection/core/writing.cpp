@@ -7,6 +7,7 @@
 #include "connection/core/fd_port.h"
 #include "connection/framing/frame_parser.h"
 #include "connection/framing/packets.h"
+#include "connection/handles.h"
 
 // `make_packets` gives the piece that those want who speak plain packets, and is called once at most;
 // `send_messages` serves all others.
@@ -20,7 +21,7 @@ int ConnLib::write_all(CONN_HANDLE* const* handles, int count, Packets make_pack
     };
     std::vector<std::shared_ptr<ConnectionPort>> full;  // beyond their high-water marks
     for (int i = 0; i < count; ++i) {
-        const Slot* found = slot(static_cast<int>(reinterpret_cast<intptr_t>(handles[i])));
+        const Slot* found = slot(number_of(handles[i]));
         if (!found || !found->port) {
             note(CONN_ERROR_HANDLE);
             continue;

@@ -7,6 +7,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
+#include "connection/handles.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
@@ -299,16 +300,14 @@ void ConnADDPProtocol::print_configuration(const char* title) const {
 }
 
 int addp_xon(int fd) {
-    const auto handle = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(fd));
-    const int result = ConnIoCtl(handle, PROTOCOL_ADDP_XON, nullptr, 0);
+    const int result = ConnIoCtl(handle_of(fd), PROTOCOL_ADDP_XON, nullptr, 0);
     if (result < CONN_ERROR_INIT) return 0;
     conn_debug_line("ConnIoCtl((CONN_HANDLE)fd,PROTOCOL_ADDP_XON,0,0)=%d\n", result);
     return -1;
 }
 
 int addp_xoff(int fd, int seconds) {
-    const auto handle = reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(fd));
-    const int result = ConnIoCtl(handle, PROTOCOL_ADDP_XOFF, &seconds, sizeof seconds);
+    const int result = ConnIoCtl(handle_of(fd), PROTOCOL_ADDP_XOFF, &seconds, sizeof seconds);
     if (result < CONN_ERROR_INIT) return 0;
     conn_debug_line("ConnIoCtl((CONN_HANDLE)fd,PROTOCOL_ADDP_XOFF,&tout,sizeof(tout))=%d\n", result);
     return -1;

@@ -7,6 +7,7 @@
 #include "connection/framing/addp_protocol.h"
 #include "connection/framing/external_protocol.h"
 #include "connection/framing/setup_protocol.h"
+#include "connection/handles.h"
 #include "foundation/files/local_configuration.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/memory/allocator.h"
@@ -34,10 +35,6 @@ constexpr struct {
     {"socket", nullptr, false},        {"fd", nullptr, false},
 };
 constexpr int protocol_count = std::size(protocols);
-
-CONN_HANDLE* handle_of(int fd) {
-    return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(fd));
-}
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 // The framings as peers see them that know nothing of the library.
 #include <gmock/gmock.h>
 
+#include "connection/handles.h"
 #include "connection/testing/application.h"
 #include "foundation/bytes.h"
 #include "foundation/lists/xkvlist.h"
@@ -19,10 +20,6 @@ string number(size_t value) {
 }
 string packet(const string& body) {
     return number(body.size()) + body;
-}
-
-int number_of(CONN_HANDLE* handle) {
-    return static_cast<int>(reinterpret_cast<intptr_t>(handle));
 }
 
 class Protocols : public EveryMode {
@@ -207,7 +204,7 @@ TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     const auto peer = listener->accepted();
     EXPECT_EQ(await(*peer, 6), "p2I\x80\x09\xc4"s);  // 2500 milliseconds, traced
 
-    const int fd = static_cast<int>(reinterpret_cast<intptr_t>(client));
+    const int fd = number_of(client);
     const Properties later("protocol=addp;addp-timeout=3601;addp-trace=Both");  // both are refused
     EXPECT_EQ(conn_protocol_reconfig(fd, later), 0);
     EXPECT_EQ(await(*peer, 6), "p2R\0\x13\x88"s);  // the 5 seconds that stay

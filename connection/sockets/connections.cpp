@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "connection/core/engine.h"
-#include "connection/sockets/handles.h"
+#include "connection/sockets/status.h"
 #include "connection/trace.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "connection/sockets/handles.h"
+#include "connection/sockets/status.h"
 #include "connection/trace.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/safe.h"

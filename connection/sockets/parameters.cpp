@@ -1,7 +1,7 @@
 // The parameter lists of clients and servers.
 #include <string>
 
-#include "connection/sockets/handles.h"
+#include "connection/sockets/status.h"
 #include "foundation/lists/xkvlist.h"
 
 int conn_cfg_get_number(XKVList* list, const char* key, int absent) {

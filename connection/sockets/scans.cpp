@@ -5,7 +5,7 @@
 #include <atomic>
 #include <climits>
 
-#include "connection/sockets/handles.h"
+#include "connection/sockets/status.h"
 
 namespace {
 

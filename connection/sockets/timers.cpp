@@ -3,7 +3,7 @@
 #include <climits>
 
 #include "connection/core/engine.h"
-#include "connection/sockets/handles.h"
+#include "connection/sockets/status.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
 

@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
+#include "connection/handles.h"
 #include "database/server/socket_owner.h"
 
 namespace {
 
 constexpr char application_name[] = "TarnwickThread_app";
 constexpr int room_for_strangers = 1000;  // on the port at once; a worker behind them would wait for seconds
-
-int number_of(CONN_HANDLE* connection) {
-    return int(reinterpret_cast<intptr_t>(connection));
-}
 
 std::string text_or(const Packet& request, DatabaseAttribute attribute, std::string otherwise) {
     const std::string_view text = request.text(attribute);
