@@ -54,10 +54,6 @@ void tell_unreadable(const cfg_message& message) {
                     aes_crypter.has_key() ? "" : "; there is no key for passwords in VTRX_CFG_KEY");
 }
 
-struct FreeRequest {
-    void operator()(request* message) const { conn_free_request(message); }
-};
-
 }  // namespace
 
 // ---- A connection
@@ -281,9 +277,7 @@ CfgAnswer CfgSession::ask(cfg_message request) {
 void CfgSession::read() {
     if (is_lost()) return;
     const bool is_broken = conn_read(link_->fd) < 0;
-    while (link_) {
-        const std::unique_ptr<request, FreeRequest> received(conn_get_request_from_queue(&link_->queue));
-        if (!received) break;
+    while (const RequestOwner received = link_ ? next_request(&link_->queue) : nullptr) {
         cfg_message message;
         if (cfg_message::decode(received->req_data, static_cast<size_t>(received->req_length), message)) {
             take(std::move(message));

@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #include "connection/addresses.h"
 
@@ -51,6 +52,14 @@ void conn_move_queue(conn_queue* dst_q, conn_queue* src_q, int fd);
 void conn_add_request_to_queue(conn_queue* q, request* req);
 // `reallocate` 0: takes `data` over, which must come from malloc.
 request* conn_add_data_to_queue(conn_queue* q, unsigned char* data, int length, int socket, int reallocate);
+}
+
+struct FreeRequest {
+    void operator()(request* req) const { conn_free_request(req); }
+};
+using RequestOwner = std::unique_ptr<request, FreeRequest>;
+inline RequestOwner next_request(conn_queue* q) {  // nothing: none
+    return RequestOwner(conn_get_request_from_queue(q));
 }
 
 // ---- handlers, and the record that a connection keeps for them ----------------------------------

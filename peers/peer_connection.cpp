@@ -95,11 +95,8 @@ int PeerConnection::on_event(CONN_EVENT* event) {
             break;
         case CONN_EVENT_REQUEST: {
             const std::weak_ptr<void> life = self->life_;
-            request* message;
-            while (!life.expired() && (message = conn_get_request_from_queue(queue))) {
-                const std::unique_ptr<request, void (*)(request*)> owner(message, conn_free_request);
+            while (const RequestOwner message = life.expired() ? nullptr : next_request(queue))
                 self->received(message->req_data, static_cast<size_t>(message->req_length));
-            }
             break;
         }
         case CONN_EVENT_EXCEPTION:

@@ -295,9 +295,8 @@ void Session::on_event(const CONN_EVENT& event) {
 }
 
 void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
-    request* next = conn_get_request_from_queue(received);
+    const RequestOwner next = next_request(received);
     if (!next) return;
-    const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
     const Packet first(next->req_data, size_t(next->req_length));
     const std::shared_ptr<Worker> worker = expected(stranger, first);
     strangers_.erase(stranger);

@@ -172,8 +172,7 @@ void Worker::on_event(const CONN_EVENT& event) {
 }
 
 void Worker::take(conn_queue* queue) {
-    while (request* next = connection_ ? conn_get_request_from_queue(queue) : nullptr) {
-        const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
+    while (const RequestOwner next = connection_ ? next_request(queue) : nullptr) {
         if (!session_) continue;
         counters_.req_rcvd++;
         counters_.data_rcvd += next->req_length;

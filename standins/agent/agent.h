@@ -55,10 +55,9 @@ private:
                 agent.open_.insert(event->handle);
                 break;
             case CONN_EVENT_REQUEST:
-                while (request* packet = conn_get_request_from_queue(
-                           static_cast<conn_queue*>(const_cast<void*>(event->data)))) {
+                while (const RequestOwner packet =
+                           next_request(static_cast<conn_queue*>(const_cast<void*>(event->data)))) {
                     const MessageOwner told(msg_unpack0(packet->req_data, size_t(packet->req_length)));
-                    conn_free_request(packet);
                     if (told && agent.on_message) agent.on_message(event->handle, told.get());
                 }
                 break;

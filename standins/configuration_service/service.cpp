@@ -143,10 +143,8 @@ void Service::send(const Client& client, const cfg_message& message) {
 }
 
 void Service::answer() {
-    while (request* message = conn_get_request_from_queue(&queue_)) {
+    while (const RequestOwner message = next_request(&queue_))
         receive(message->req_socket, message->req_data, message->req_length);
-        conn_free_request(message);
-    }
     for (auto next = clients_.begin(); next != clients_.end();) {
         const int fd = (next++)->first;
         if (conn_output_queue_length(fd) <= most_unread) continue;

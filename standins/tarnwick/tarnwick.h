@@ -36,11 +36,9 @@ private:
             ConnClose(client, 0);
         }
         if (event.event != CONN_EVENT_REQUEST) return;
-        while (request* next =
-                   conn_get_request_from_queue(static_cast<conn_queue*>(const_cast<void*>(event.data)))) {
-            const std::unique_ptr<request, void (*)(request*)> owner(next, conn_free_request);
+        while (const RequestOwner next =
+                   next_request(static_cast<conn_queue*>(const_cast<void*>(event.data))))
             received(client, Packet(next->req_data, size_t(next->req_length)));
-        }
     }
 
     void received(CONN_HANDLE* client, const Packet& request) {

@@ -49,10 +49,8 @@ int connect_to_hub(const std::string& host, int port) {
 }
 
 void collect(std::deque<MessageOwner>& requests) {
-    while (request* packet = conn_get_request_from_queue(&packets)) {
+    while (const RequestOwner packet = next_request(&packets))
         requests.emplace_back(msg_unpack0(packet->req_data, static_cast<size_t>(packet->req_length)));
-        conn_free_request(packet);
-    }
 }
 
 bool receive(std::deque<MessageOwner>& requests) {

@@ -163,10 +163,9 @@ void HubSide::send_packet(std::string bytes) {
 
 MessageOwner HubSide::receive() {
     for (int waited = 0; waited < patience;) {
-        while (request* packet = conn_get_request_from_queue(&packets_)) {
+        while (const RequestOwner packet = next_request(&packets_)) {
             worker_ = packet->req_socket;
             MessageOwner message(msg_unpack0(packet->req_data, static_cast<size_t>(packet->req_length)));
-            conn_free_request(packet);
             if (message->msg_id == MSG_SETLIMIT)
                 acknowledged++;
             else if (message->msg_id == MSG_DBLOG)
