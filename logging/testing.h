@@ -2,25 +2,17 @@
 #pragma once
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
-#include <functional>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "foundation/files/whole_file.h"
+#include "foundation/testing.h"
 #include "logging/log_record.h"
 #include "logging/log_server.h"
 
 inline CGLogServer* program_log;  // what the libraries print and log into
-
-// False when it doesn't come to pass within half a minute.
-inline bool wait_until(const std::function<bool()>& is_so) {
-    for (int i = 0; i < 3000 && !is_so(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return is_so();
-}
 
 struct TestFolder {
     std::string path = [] {

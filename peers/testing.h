@@ -7,11 +7,10 @@
 #include <unistd.h>
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <vector>
 
-#include "connection/connlib.h"
+#include "connection/testing/polling.h"
 
 // Hexadecimal digits, with blanks and line feeds as one likes.
 inline std::string bytes(const std::string& digits) {
@@ -27,12 +26,6 @@ inline std::string bytes(const std::string& digits) {
 }
 
 inline std::vector<int> logged_events;  // their ids
-
-inline bool poll_until(const std::function<bool()>& done, int milliseconds = 30'000) {
-    for (const int64_t end = g_clock64() + milliseconds; !done();)
-        if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 5, nullptr) >= CONN_ERROR_INIT) return false;
-    return true;
-}
 
 // Its calls wait for the client, up to 5 seconds, so a thread of its own plays the hub where both must move.
 class StandInHub {

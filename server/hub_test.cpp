@@ -1,12 +1,9 @@
 // The hub as its users meet it: a process of its own, and clients that know only the bytes on the wire.
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <chrono>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <optional>
 #include <thread>
@@ -14,8 +11,10 @@
 
 #include "connection/loop.h"
 #include "connection/testing/application.h"
+#include "connection/testing/message_client.h"
 #include "connection/testing/program.h"
 #include "foundation/files/whole_file.h"
+#include "foundation/testing.h"
 #include "foundation/text/print_hook.h"
 #include "peers/agent_client.h"
 #include "peers/testing.h"
@@ -31,11 +30,6 @@ using testing::Not;
 
 // ---- the wire -------------------------------------------------------------------------------------------
 
-string big_endian(int size, uint64_t value) {
-    string bytes;
-    while (size--) bytes += static_cast<char>(value >> 8 * size);
-    return bytes;
-}
 string number(uint32_t id, uint32_t value) {
     return big_endian(4, id) + 'i' + big_endian(4, value);
 }
@@ -45,66 +39,10 @@ string message(uint32_t type, const std::vector<string>& attributes = {}) {
     return bytes;
 }
 
-const string extension = big_endian(4, 28) + "$PACKET EXTENSION V1.00$";
-
-string frame(const string& message) {
-    constexpr size_t packet = 16380;
-    if (message.size() <= packet) return big_endian(4, message.size()) + message;
-    string bytes = extension + big_endian(4, message.size());
-    for (size_t at = 0; at < message.size(); at += packet) {
-        const string part = message.substr(at, packet);
-        bytes += big_endian(4, part.size()) + part;
-    }
-    return bytes;
-}
-
-sockaddr_in local(int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return address;
-}
-
-class Client {
+class Client : public MessageClient {
 public:
-    explicit Client(int port) {
-        const timeval patience{20, 0};
-        const int on = 1;
-        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-        setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
-        setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        const sockaddr_in address = local(port);
-        is_connected_ = connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-    }
-    ~Client() { close(socket_); }
-    Client(const Client&) = delete;
-    Client& operator=(const Client&) = delete;
+    using MessageClient::MessageClient;
 
-    bool is_connected() const { return is_connected_; }
-
-    bool write(const string& bytes) {
-        for (size_t at = 0; at < bytes.size();) {
-            const ssize_t sent = ::send(socket_, bytes.data() + at, bytes.size() - at, MSG_NOSIGNAL);
-            if (sent <= 0) return false;
-            at += static_cast<size_t>(sent);
-        }
-        return true;
-    }
-    bool send(const string& message) { return write(frame(message)); }
-
-    string read() {  // the next message; empty at the end of the connection
-        const string packet = read_packet();
-        if (packet.size() != 28 || extension.substr(4) != packet.substr(0, 24)) return packet;
-        const size_t size = length(packet.substr(24));
-        string whole;
-        while (whole.size() < size) {
-            const string part = read_packet();
-            if (part.empty()) return {};
-            whole += part;
-        }
-        return whole;
-    }
     std::vector<string> read_until(const string& last) {
         std::vector<string> messages;
         for (string next = read(); !next.empty() && next != last; next = read()) messages.push_back(next);
@@ -117,32 +55,6 @@ public:
         while (!answer.empty() && answer.substr(1, 4) != big_endian(4, 102)) answer = read();
         return answer;
     }
-
-private:
-    static size_t length(const string& bytes) {
-        size_t value = 0;
-        for (const char byte : bytes) value = value << 8 | static_cast<uint8_t>(byte);
-        return value;
-    }
-    string read_packet() {
-        const string head = take(4);
-        return head.empty() ? head : take(length(head));
-    }
-    string take(size_t size) {
-        while (received_.size() - taken_ < size) {
-            received_.erase(0, std::exchange(taken_, 0));
-            char bytes[65536];
-            const ssize_t count = recv(socket_, bytes, sizeof bytes, 0);
-            if (count <= 0) return {};
-            received_.append(bytes, static_cast<size_t>(count));
-        }
-        return received_.substr(std::exchange(taken_, taken_ + size), size);
-    }
-
-    int socket_ = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    bool is_connected_;
-    string received_;
-    size_t taken_ = 0;
 };
 
 // ---- the hub and its configuration service --------------------------------------------------------------
@@ -154,18 +66,11 @@ int free_port() {
     for (;;) {
         const int port = 20000 + next++ % 12000;
         const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-        const sockaddr_in address = local(port);
+        const sockaddr_in address = Peer::address(port);
         const bool is_free = bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
         close(socket);
         if (is_free) return port;
     }
-}
-
-bool wait_until(const std::function<bool()>& done) {
-    using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 20s; !done(); std::this_thread::sleep_for(5ms))
-        if (steady_clock::now() > end) return false;
-    return true;
 }
 
 class HubTest : public testing::Test {

@@ -1,13 +1,14 @@
 // Brislet as scripts meet it: a command line, an exit code and what it prints.
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 #include <filesystem>
 #include <optional>
 
+#include "connection/testing/application.h"
 #include "connection/testing/program.h"
 #include "foundation/files/whole_file.h"
+#include "foundation/testing.h"
+#include "standins/configuration_service/testing.h"
 
 namespace {
 
@@ -40,13 +41,9 @@ protected:
 
     // The objects, with more settings for the service.
     void serve(const string& settings) {
-        replace_file(folder + "/objects",
-                     replaced(expected("objects.conf"), "[users]", settings + "\n[users]"));
-        service.emplace(SERVICE " " + folder + "/objects 1 0");
-        const string ready = "listening on ";
-        size_t at;
-        while ((at = service->said().find(ready)) == string::npos) ASSERT_FALSE(service->ended());
-        port = std::to_string(std::atoi(service->said().c_str() + at + ready.size()));
+        service.emplace(replaced(expected("objects.conf"), "[users]", settings + "\n[users]"), 1);
+        ASSERT_NE(service->port(), 0) << service->output();
+        port = std::to_string(service->port());
         setenv("TO", ("-h 127.0.0.1 -p " + port + " -al brislet -u admin").c_str(), 1);
         setenv("IN", ("-h 127.0.0.1 -p " + port + " -al brislet -u admin -pw secret").c_str(), 1);
     }
@@ -79,7 +76,7 @@ protected:
     }
 
     const string folder = testing::TempDir() + "brislet" + std::to_string(getpid());
-    std::optional<Program> service;
+    std::optional<RunningService> service;
     string port;
 };
 
@@ -298,38 +295,29 @@ TEST_F(BrisletTest, SpeaksUtf8WithAServerThatWantsIt) {
 }
 
 TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
-    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size) + listen(listener, 5), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    const string silent = " -p " + std::to_string(ntohs(address.sin_port)) + " -lv";
+    const auto listener = Peer::listening();
+    const string silent = " -p " + std::to_string(listener->port()) + " -lv";
 
     EXPECT_EQ(run("env --block-signal=ALRM $BRISLET $IN -t 0 -lv").code, 30);
     const Result late = run("$BRISLET $IN -a 102 -at 9 -d -fn name -t 1" + silent);
     EXPECT_EQ(late.code, 30);
     EXPECT_EQ(late.output, HEAD(102) "name=Twin\n") << "what was printed before is not lost";
-    close(accept(listener, nullptr, nullptr));
+    listener->accepted();
 
     Program brislet("$BRISLET $IN" + silent);
-    const int connection = accept(listener, nullptr, nullptr);
+    const auto connection = listener->accepted();
     const string arguments =
         read_whole_file("/proc/" + std::to_string(brislet.id()) + "/cmdline").value_or("");
     EXPECT_NE(arguments.find("admin"), string::npos);
     EXPECT_EQ(arguments.find("secret"), string::npos) << "all users of the machine can read this";
     brislet.signal(SIGINT);
     EXPECT_EQ(brislet.exit_code(20000), 37);
-    close(connection);
-    close(listener);
 }
 
 TEST_F(BrisletTest, ChangesAHubThatRuns) {
     Program hub(HUB " -host 127.0.0.1 -app Sales -port " + port);
     const auto hub_says = [&](const string& text) {
-        for (int i = 0; i < 4000 && !hub.said(text); i++) usleep(5000);
-        return hub.said(text) || (ADD_FAILURE() << hub.said(), false);
+        return wait_until([&] { return hub.said(text); }) || (ADD_FAILURE() << hub.said(), false);
     };
     ASSERT_TRUE(hub_says("Application started"));
     EXPECT_EQ(run("$BRISLET $IN -a 101 -at 9 -fn options#log#VERBOSE -fv debug "

@@ -19,6 +19,7 @@
 
 #include "connection/connlib.h"
 #include "connection/resolver/queries.h"
+#include "connection/testing/polling.h"
 
 using testing::ElementsAre;
 using testing::Pair;
@@ -193,12 +194,6 @@ std::vector<std::string> told;
 
 void tell(int, void* user_data, int status, hostent* host, time_t) {
     told.push_back(static_cast<const char*>(user_data) + std::to_string(status) + ip_of(host));
-}
-
-bool poll_until(bool (*done)()) {
-    for (const int64_t end = g_clock64() + 10000; !done() && g_clock64() < end;)
-        ConnPoll(CONN_POLL_ALL, 100, nullptr);
-    return done();
 }
 
 void look_up_and_connect(int mode) {

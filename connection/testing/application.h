@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/testing/polling.h"
 
 class Peer {
 public:
@@ -110,11 +111,9 @@ protected:
             heard.input.append(static_cast<const char*>(event->data), size_t(event->size));
         if (event->event == CONN_EVENT_REQUEST) {
             auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
-            while (request* message = conn_get_request_from_queue(queue)) {
+            while (const RequestOwner message = next_request(queue))
                 heard.messages.emplace_back(reinterpret_cast<char*>(message->req_data),
                                             size_t(message->req_length));
-                conn_free_request(message);
-            }
         }
         if (event->event == CONN_EVENT_EXCEPTION)
             heard.failure = *static_cast<const PORT_ERROR_INFO*>(event->data);
@@ -147,12 +146,6 @@ protected:
         CONN_ADDRESS to;
         ConnInitHostPortAddress(&to, host, port);
         return ConnConnect(&how, on_event, &to, out);
-    }
-    bool poll_until(const std::function<bool()>& done, int milliseconds = 30'000) {
-        for (const int64_t end = g_clock64() + milliseconds; !done();) {
-            if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 10, nullptr) >= CONN_ERROR_INIT) return false;
-        }
-        return true;
     }
     // The other end of a new connection to the server, which `accepted` names.
     std::unique_ptr<Peer> peer_of_server(int protocol = CONN_PROTO_TCP) {

@@ -1,12 +1,11 @@
 // The bytes on the wire, from a plain socket: what the clients of others may rely on.
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <string_view>
 
 #include "configuration/codec/cfgpack.h"
+#include "connection/testing/message_client.h"
 #include "foundation/bytes.h"
 #include "foundation/lists/kvlist_packed.h"
 #include "foundation/text/heap_strings.h"
@@ -21,12 +20,6 @@ using testing::StartsWith;
 
 namespace {
 
-std::string number(size_t value, int bytes) {
-    std::string result;
-    while (bytes--) result += static_cast<char>(value >> 8 * bytes);
-    return result;
-}
-
 // A message written as "6|2i=5|10i=9": its id, and attributes with their letters and values.
 std::string bytes(std::string_view text) {
     const auto take = [&text](char mark) {
@@ -39,11 +32,11 @@ std::string bytes(std::string_view text) {
     size_t count = 0;
     for (; !text.empty(); count++) {
         const std::string name = take('='), value = take('|');
-        attributes += number(std::stoul(name), 4) + name.back();
+        attributes += big_endian(4, std::stoul(name)) + name.back();
         if (name.back() == 'i') {
-            attributes += number(std::stoul(value), 4);
+            attributes += big_endian(4, std::stoul(value));
         } else if (name.back() == 's') {
-            attributes += number(value.size(), 2) + value;
+            attributes += big_endian(2, value.size()) + value;
         } else {
             KVListOwner list(TKVListFromString(value.c_str()));
             std::string packed(1000, '\0');
@@ -51,7 +44,7 @@ std::string bytes(std::string_view text) {
             attributes += packed;
         }
     }
-    return number(count, 1) + number(id, 4) + attributes;
+    return big_endian(1, count) + big_endian(4, id) + attributes;
 }
 
 // The other way. The control characters between the parts of an object show as what they stand for.
@@ -76,50 +69,21 @@ std::string text(std::string_view message) {
     return in.failed() ? "no message" : result;
 }
 
-class Peer {
+class Peer : MessageClient {
 public:
-    explicit Peer(const RunningService& service) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<uint16_t>(service.port()));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        const timeval patience{10, 0};
-        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-        EXPECT_EQ(connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    explicit Peer(const RunningService& service) : MessageClient(service.port()) {
+        EXPECT_TRUE(is_connected());
     }
-    ~Peer() { close(socket_); }
-
-    void send_bytes(const std::string& all) {
-        EXPECT_EQ(send(socket_, all.data(), all.size(), MSG_NOSIGNAL), static_cast<ssize_t>(all.size()));
-    }
-
-    void tell(const std::string& message) { send_bytes(number(message.size(), 4) + message); }
+    void send_bytes(const std::string& all) { EXPECT_TRUE(write(all)); }
+    void tell(const std::string& message) { EXPECT_TRUE(send(message)); }
     std::string hear() {  // "" when the service has closed the connection
-        std::string message = read_packet();
-        if (message.starts_with("$PACKET EXTENSION V1.00$")) {  // a long one, in parts
-            const size_t size = ByteReader(message.data() + 24, 4).u32();
-            std::string part = "more";
-            for (message.clear(); message.size() < size && !part.empty(); message += part)
-                part = read_packet();
-        }
+        const std::string message = read();
         return message.empty() ? "" : text(message);
     }
     std::string ask(std::string_view message) {
         tell(bytes(message));
         return hear();
     }
-
-private:
-    std::string read_bytes(size_t count) {
-        std::string read(count, '\0');
-        return recv(socket_, read.data(), count, MSG_WAITALL) == static_cast<ssize_t>(count) ? read : "";
-    }
-    std::string read_packet() {
-        const std::string length = read_bytes(4);
-        return length.empty() ? "" : read_bytes(ByteReader(length.data(), 4).u32());
-    }
-
-    int socket_ = socket(AF_INET, SOCK_STREAM, 0);
 };
 
 constexpr char example[] = R"([settings]
@@ -335,13 +299,13 @@ TEST(Service, ClosesTheConnectionOfAMalformedMessage) {
     const RunningService service(example);
     const std::string good = bytes("43|2i=1");
     const std::string cases[] = {
-        number(1, 4) + "\0"s,
-        number(good.size() - 1, 4) + good.substr(0, good.size() - 1),
-        number(14, 4) + replaced(good, "i", "x"),
-        number(14, 4) + replaced(good, "i", "s"),
-        number(14, 4) + replaced(good, "i", "S"),
-        number(0x7FFFFFFF, 4),
-        number(0xFFFFFFFF, 4),
+        big_endian(4, 1) + "\0"s,
+        big_endian(4, good.size() - 1) + good.substr(0, good.size() - 1),
+        big_endian(4, 14) + replaced(good, "i", "x"),
+        big_endian(4, 14) + replaced(good, "i", "s"),
+        big_endian(4, 14) + replaced(good, "i", "S"),
+        big_endian(4, 0x7FFFFFFF),
+        big_endian(4, 0xFFFFFFFF),
         "GET / HTTP/1.1\r\n\r\n",
     };
     Peer witness(service);
