@@ -18,6 +18,7 @@ require_packages() {
             mkdir -p $postgresql
             echo "create_main_cluster = false" >$postgresql/createcluster.conf
         fi
+        echo "Installing the Debian packages that are missing: ${missing[*]}"
         apt-get update -qq
         DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
     else
