@@ -75,7 +75,7 @@ function(quorvane_tests library)
         add_executable(${library}_test ${tests})
         target_link_libraries(${library}_test PRIVATE ${library} GTest::gmock GTest::gtest_main)
         if(ARGN)
-            add_test(NAME ${library}_test COMMAND ${ARGN} $<TARGET_FILE:${library}_test>)
+            add_test(NAME ${library}_test COMMAND ${ARGN} ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:${library}_test>)
             set_tests_properties(${library}_test PROPERTIES TIMEOUT 120)
         else()
             gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST TEST_FILTER "${QUORVANE_TEST_FILTER}"

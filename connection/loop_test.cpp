@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <csignal>
+#include <thread>
 
 namespace {
 
@@ -58,8 +61,14 @@ TEST(LoopTest, ASignalHandlerEndsThePoll) {
     Loop loop;
     woken = &loop;
     const auto before = std::signal(SIGUSR1, [](int) { woken->wake(); });
-    std::thread sender([thread = pthread_self()] { pthread_kill(thread, SIGUSR1); });
+    std::atomic<bool> heard = false;
+    // More than once, since the thread sanitizer loses a signal that comes just before a wait.
+    std::thread sender([&heard, thread = pthread_self()] {
+        for (; !heard; std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+            pthread_kill(thread, SIGUSR1);
+    });
     loop.poll(3'600'000);
+    heard = true;
     sender.join();
     std::signal(SIGUSR1, before);
 }

@@ -1,8 +1,10 @@
 // Helpers for bare sockets, whoever owns them, and for the names of hosts.
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/ip.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -47,6 +49,11 @@ int conn_set_non_blocking(int sd, int flag) {
 
 int conn_set_nodelay(int sd, int flag) {
     return setsockopt(sd, IPPROTO_TCP, TCP_NODELAY, &flag, sizeof flag);
+}
+
+size_t conn_unacknowledged(int fd) {
+    int size = 0;
+    return ioctl(fd, SIOCOUTQ, &size) == 0 ? static_cast<size_t>(size) : 0;
 }
 
 int conn_get_tos(int sd) {
