@@ -278,7 +278,7 @@ void Session::on_event(const CONN_EVENT& event) {
     switch (event.event) {
         case CONN_EVENT_ACCEPTED:
             strangers_.insert(event.handle);
-            if (is_own_or_remote(event.handle)) return;
+            if (is_our_own(event.handle)) return;
             server_.log(10727, number_of(event.handle));
             break;
         case CONN_EVENT_REQUEST:

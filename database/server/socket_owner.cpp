@@ -13,21 +13,35 @@
 
 namespace {
 
-// An end of a connection as the system's table shows it: each word of the address as the machine reads it.
-std::string as_listed(const CONN_ADDRESS& address, bool as_ipv6) {
-    char text[48];
-    const void* end = &address.addr.saddr;
-    if (address.addr.saddr.sa_family == AF_INET6) {
-        const auto& ipv6 = *static_cast<const sockaddr_in6*>(end);
-        uint32_t words[4];
-        std::memcpy(words, &ipv6.sin6_addr, sizeof words);
-        snprintf(text, sizeof text, "%08X%08X%08X%08X:%04X", words[0], words[1], words[2], words[3],
-                 ntohs(ipv6.sin6_port));
-    } else {
-        const auto& ipv4 = *static_cast<const sockaddr_in*>(end);
-        snprintf(text, sizeof text, "%s%08X:%04X", as_ipv6 ? "0000000000000000FFFF0000" : "",
-                 ipv4.sin_addr.s_addr, ntohs(ipv4.sin_port));
+struct End {
+    int family;
+    uint32_t address[4];  // IPv4 has the first word only; each as the machine reads its bytes
+    uint16_t port;
+};
+
+// Where IPv6 sees a mapped address, the socket at the other end may be one of IPv4.
+End end_of(const CONN_ADDRESS& address) {
+    const void* at = &address.addr.saddr;
+    if (address.addr.saddr.sa_family == AF_INET) {
+        const auto& ipv4 = *static_cast<const sockaddr_in*>(at);
+        return {AF_INET, {ipv4.sin_addr.s_addr}, ipv4.sin_port};
     }
+    const auto& ipv6 = *static_cast<const sockaddr_in6*>(at);
+    End end{AF_INET6, {}, ipv6.sin6_port};
+    std::memcpy(end.address, &ipv6.sin6_addr, sizeof end.address);
+    return IN6_IS_ADDR_V4MAPPED(&ipv6.sin6_addr) ? End{AF_INET, {end.address[3]}, end.port} : end;
+}
+
+// As the system's table shows it.
+std::string as_listed(const End& end, bool as_ipv6) {
+    char text[48];
+    const uint32_t* words = end.address;
+    if (end.family == AF_INET6)
+        snprintf(text, sizeof text, "%08X%08X%08X%08X:%04X", words[0], words[1], words[2], words[3],
+                 ntohs(end.port));
+    else
+        snprintf(text, sizeof text, "%s%08X:%04X", as_ipv6 ? "0000000000000000FFFF0000" : "", words[0],
+                 ntohs(end.port));
     return text;
 }
 
@@ -45,7 +59,7 @@ std::optional<uid_t> owner_in(const char* table, const std::string& ends) {
 }
 
 // Of the socket that leads from `from` to `to`; nothing when this machine has none.
-std::optional<uid_t> owner_in_tables(const CONN_ADDRESS& from, const CONN_ADDRESS& to) {
+std::optional<uid_t> owner_in_tables(const End& from, const End& to) {
     for (int tries = 0; tries < 3; ++tries)  // a table that changes while it is read may lack a line
         for (const bool as_ipv6 : {false, true})
             if (const auto owner =
@@ -58,7 +72,7 @@ std::optional<uid_t> owner_in_tables(const CONN_ADDRESS& from, const CONN_ADDRES
 // The same from the system's network diagnosis, which looks for the one socket only: the tables take long
 // where there are many connections, and every stranger on the port costs a look. Nothing, too, where it is
 // missing.
-std::optional<uid_t> owner_from_diagnosis(const CONN_ADDRESS& from, const CONN_ADDRESS& to) {
+std::optional<uid_t> owner_from_diagnosis(const End& from, const End& to) {
     struct {
         nlmsghdr head;
         inet_diag_req_v2 wanted;
@@ -66,23 +80,14 @@ std::optional<uid_t> owner_from_diagnosis(const CONN_ADDRESS& from, const CONN_A
     question.head.nlmsg_len = sizeof question;
     question.head.nlmsg_type = SOCK_DIAG_BY_FAMILY;
     question.head.nlmsg_flags = NLM_F_REQUEST;
-    question.wanted.sdiag_family = uint8_t(from.addr.saddr.sa_family);
+    question.wanted.sdiag_family = uint8_t(from.family);
     question.wanted.sdiag_protocol = IPPROTO_TCP;
     inet_diag_sockid& id = question.wanted.id;
     id.idiag_cookie[0] = id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
-    const auto describe = [](const CONN_ADDRESS& end, uint16_t& port, uint32_t(&address)[4]) {
-        const void* at = &end.addr.saddr;
-        const auto& ipv4 = *static_cast<const sockaddr_in*>(at);
-        const auto& ipv6 = *static_cast<const sockaddr_in6*>(at);
-        const bool is_ipv6 = end.addr.saddr.sa_family == AF_INET6;
-        port = is_ipv6 ? ipv6.sin6_port : ipv4.sin_port;
-        if (is_ipv6)
-            std::memcpy(address, &ipv6.sin6_addr, sizeof address);
-        else
-            address[0] = ipv4.sin_addr.s_addr;
-    };
-    describe(from, id.idiag_sport, id.idiag_src);
-    describe(to, id.idiag_dport, id.idiag_dst);
+    id.idiag_sport = from.port;
+    id.idiag_dport = to.port;
+    std::memcpy(id.idiag_src, from.address, sizeof id.idiag_src);
+    std::memcpy(id.idiag_dst, to.address, sizeof id.idiag_dst);
 
     struct {
         nlmsghdr head;
@@ -99,22 +104,13 @@ std::optional<uid_t> owner_from_diagnosis(const CONN_ADDRESS& from, const CONN_A
     return is_found ? std::optional<uid_t>(answer.socket.idiag_uid) : std::nullopt;
 }
 
-std::string host_of(const CONN_ADDRESS& address) {
-    char host[300] = "";
-    ConnAddressGetHost(&address, host, sizeof host);
-    return host;
-}
-
 }  // namespace
 
-bool is_own_or_remote(CONN_HANDLE* connection) {
-    CONN_ADDRESS here, there;
-    if (ConnGetAddress(connection, &here, &there) != CONN_SUCCESS) return false;
-    const std::string host = host_of(there);
-    const bool is_local = host == host_of(here) || host.starts_with("127.");
+bool is_our_own(CONN_HANDLE* connection) {
+    CONN_ADDRESS local, remote;
+    if (ConnGetAddress(connection, &local, &remote) != CONN_SUCCESS) return false;
+    const End here = end_of(local), there = end_of(remote);
     static bool has_diagnosis = false;  // it has told of our own end once
     has_diagnosis = has_diagnosis || owner_from_diagnosis(here, there);
-    const std::optional<uid_t> owner =
-        has_diagnosis ? owner_from_diagnosis(there, here) : owner_in_tables(there, here);
-    return owner ? *owner == geteuid() : !is_local;
+    return (has_diagnosis ? owner_from_diagnosis(there, here) : owner_in_tables(there, here)) == geteuid();
 }

@@ -3,5 +3,5 @@
 
 #include "connection/connlib.h"
 
-// False when the other end is on this machine and belongs to another user, or to nobody any more.
-bool is_own_or_remote(CONN_HANDLE* connection);
+// True when the other end is on this machine, at whichever of its addresses, and belongs to our own user.
+bool is_our_own(CONN_HANDLE* connection);
