@@ -17,6 +17,10 @@ std::string gdns_lower(std::string name) {
     return name;
 }
 
+time_t gdns_cache::calendar_time(time_t expiration_time, time_t now) {
+    return expiration_time == never ? never : std::time(nullptr) + (expiration_time - now);
+}
+
 const gdns_cache::Entry* gdns_cache::find(int type, const std::string& name, time_t now) const {
     const auto found = entries_.find({type, gdns_lower(name)});
     return found != entries_.end() && now < found->second.expiration_time ? &found->second : nullptr;
@@ -34,7 +38,8 @@ time_t gdns_cache::add(int type, const std::string& name, std::shared_ptr<void> 
 }
 
 void gdns_cache::add_from_hosts_file(int type, const std::string& name, std::shared_ptr<void> data) {
-    entries_[{type, gdns_lower(name)}] = {std::move(data), never};
+    const Key key(type, gdns_lower(name));
+    if (!entries_.try_emplace(key, Entry{std::move(data), never}).second) return;
     gdns_trace("gdns: add from hostfile entry %s", name.c_str());
 }
 

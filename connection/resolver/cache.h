@@ -4,6 +4,8 @@
 //
 // Callers get bare pointers to the records. Hence data that was replaced or has expired is kept for another
 // ten seconds at least.
+//
+// All times here are seconds on a clock that nobody sets. Callers are told the calendar's.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +27,7 @@ public:
         time_t expiration_time;
         bool from_hosts_file() const { return expiration_time == never; }
     };
+    static time_t calendar_time(time_t expiration_time, time_t now);
 
     // Nothing when there is none or it has expired.
     const Entry* find(int type, const std::string& name, time_t now) const;
@@ -32,7 +35,7 @@ public:
     // Files an answer and returns its time of expiry, at most a week from now.
     time_t add(int type, const std::string& name, std::shared_ptr<void> data, uint32_t time_to_live,
                time_t now);
-    void add_from_hosts_file(int type, const std::string& name, std::shared_ptr<void> data);
+    void add_from_hosts_file(int type, const std::string& name, std::shared_ptr<void> data);  // the first wins
     void remove(int type, const std::string& name);  // the name turned out to have no such record
 
     void keep(std::shared_ptr<void> data);  // for a caller, while it copies what it needs

@@ -44,7 +44,7 @@ TEST(ResolverConfiguration, ReadsServersAndSearchList) {
 TEST(ResolverConfiguration, ReadsTheHostsFile) {
     const File file(
         "# 10.0.0.9 comment\n10.0.0.1\tone.test one first # uno\n 10.0.0.2 blank.test\n::1 ipv6.test\n"
-        "10.0.0.3\n10.0.0.4 four.test");
+        "10.0.0.3\n10.0.0.4 four.test\n10.0.0.5 five.test One\n10.0.0.1 again.test");
     gdns_cache cache;
     gdns_load_hosts(file.path.c_str(), &cache);
     const auto host = [&](int type, const char* name) {
@@ -54,5 +54,5 @@ TEST(ResolverConfiguration, ReadsTheHostsFile) {
     for (const char* name : {"one.test", "ONE", "first"}) EXPECT_EQ(host(ns_t_a, name), "one.test");
     EXPECT_EQ(host(ns_t_ptr, "1.0.0.10.in-addr.arpa"), "one.test");
     EXPECT_EQ(host(ns_t_a, "four.test"), "four.test");
-    EXPECT_EQ(cache.size(), 6u);
+    EXPECT_EQ(cache.size(), 9u);
 }

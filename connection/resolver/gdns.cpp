@@ -38,6 +38,10 @@ struct gdns_data {
 
 using Data = std::shared_ptr<gdns_data>;
 
+time_t seconds_now() {
+    return g_clock64() / 1000;
+}
+
 // Set for the whole process.
 std::mutex server_lock;
 std::optional<CONN_SOCKADDR> gdns_server_addr;
@@ -151,7 +155,7 @@ int gdns_query_timer_callback(CONN_EVENT*) {
 
 int gdns_cache_timer_callback(CONN_EVENT*) {
     const Access access;
-    if (const Data data = access.data()) data->cache.sweep(std::time(nullptr));
+    if (const Data data = access.data()) data->cache.sweep(seconds_now());
     return 0;
 }
 
@@ -237,10 +241,10 @@ int look_up(int client, int type, const char* name, Record** out, time_t* expira
     int request;
     {
         const Access access;
-        const auto* known = data->cache.find(type, name, std::time(nullptr));
+        const auto* known = data->cache.find(type, name, seconds_now());
         if (known && (known->from_hosts_file() || !(flags & bypass_cache))) {
             *out = static_cast<Record*>(known->data.get());
-            if (expiration) *expiration = known->expiration_time;
+            if (expiration) *expiration = gdns_cache::calendar_time(known->expiration_time, seconds_now());
             return 0;
         }
         if (!gdns_get_client(*data, client)) {
@@ -350,12 +354,12 @@ int gdns_getaddrinfo(int client, const char* name, rd_aaaa** out, time_t* expira
     // The hosts file has IPv4 addresses only. While IPv6 is enabled they are given as mapped ones.
     if (const Data data = name && out ? gdns_init() : nullptr) {
         const Access access;
-        const auto* known = data->cache.find(ns_t_a, name, std::time(nullptr));
+        const auto* known = data->cache.find(ns_t_a, name, seconds_now());
         if (known && known->from_hosts_file()) {
             const auto list = gdns_alloc_aaaa(*static_cast<hostent*>(known->data.get()));
             data->cache.keep(list);
             *out = list.get();
-            if (expiration) *expiration = known->expiration_time;
+            if (expiration) *expiration = gdns_cache::calendar_time(known->expiration_time, seconds_now());
             return 0;
         }
     }

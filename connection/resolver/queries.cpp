@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <ctime>
 
 #include "connection/options.h"
 #include "connection/resolver/diagnostics.h"
@@ -190,6 +189,7 @@ bool gdns_queries::attempt(Query& query, int timeout, int64_t now) {
     gdns_dump(to_all ? "multicast DNS query" : "Send query", bytes, static_cast<size_t>(length));
     query.timeout = timeout;
     query.due = now + timeout + random_() % timeout_spread;
+    query.failed = 0;
     query.dns_server = to_all ? -1 : only_server_.empty() ? primary_dns_server_ : 0;
     for (int i = 0; i < static_cast<int>(servers().size()); i++)
         if (to_all || i == query.dns_server)
@@ -230,12 +230,15 @@ void gdns_queries::ask_only(const CONN_SOCKADDR* server) {
     if (server) only_server_.push_back(*server);
 }
 
-bool gdns_queries::was_asked(const Query& query, const CONN_SOCKADDR& sender) const {
-    for (int i = 0; i < static_cast<int>(servers().size()); i++)
-        if ((query.dns_server < 0 || query.dns_server == i) &&
-            endpoint(servers()[static_cast<size_t>(i)]) == endpoint(sender))
-            return true;
-    return false;
+unsigned gdns_queries::asked_servers(const Query& query) const {
+    return query.dns_server < 0 ? (1u << servers().size()) - 1 : 1u << query.dns_server;
+}
+
+unsigned gdns_queries::bits_of(const CONN_SOCKADDR& server) const {
+    unsigned bits = 0;
+    for (size_t i = 0; i < servers().size(); i++)
+        if (endpoint(servers()[i]) == endpoint(server)) bits |= 1u << i;
+    return bits;
 }
 
 void gdns_queries::gdns_dns_server_timeout(int server) {
@@ -255,7 +258,7 @@ void gdns_queries::gdns_process_result(const CONN_SOCKADDR& sender, const void* 
                                        int64_t now) {
     const uint16_t id = ByteReader(datagram, size).u16();
     const auto found = queries_.find(id);
-    if (found == queries_.end() || !was_asked(found->second, sender)) {
+    if (found == queries_.end() || !(asked_servers(found->second) & bits_of(sender))) {
         gdns_debug("gdns: unknown response %.2x", id);
         return;
     }
@@ -275,8 +278,12 @@ void gdns_queries::gdns_process_result(const CONN_SOCKADDR& sender, const void* 
         return;
     }
     if (response.response_code() != 0) {
-        gdns_perror("%s:%s", query.name.c_str(), gdns_dnsstrerror(response.response_code()));
-        gdns_noanswer(query, now);
+        const int code = response.response_code();
+        gdns_perror("%s:%s", query.name.c_str(), gdns_dnsstrerror(code));
+        if (code == ns_r_servfail || code == ns_r_notimpl || code == ns_r_refused)
+            server_failed(query, bits_of(sender), now);
+        else
+            gdns_noanswer(query, now);
         return;
     }
     if (!response.answer.empty()) gdns_dns_server_confirm(query.dns_server);
@@ -285,7 +292,15 @@ void gdns_queries::gdns_process_result(const CONN_SOCKADDR& sender, const void* 
     else if (response.answer.empty())
         gdns_noanswer(query, now);
     else
-        process_answer(query, response);
+        process_answer(query, response, now);
+}
+
+// Which says nothing about the name: the others may know it.
+void gdns_queries::server_failed(Query& query, unsigned sender, int64_t now) {
+    query.failed |= sender;
+    if (asked_servers(query) & ~query.failed) return;
+    const bool asks_others = query.dns_server >= 0 && servers().size() > 1;
+    if (!asks_others || !attempt(query, 2 * first_timeout, now)) gdns_noanswer(query, now);
 }
 
 // An address look-up collects one address of each family, IPv6 first.
@@ -298,10 +313,10 @@ void gdns_queries::process_addresses(Query& query, const gdns_response& response
     merge_addresses(answer, &query.addresses);
     query.time_to_live = std::min(query.time_to_live, answer.time_to_live);
     if (query.asking == ns_t_aaaa && begin(query, ns_t_a, now)) return;
-    end(query, RecordList<rd_aaaa>::finish(std::move(query.addresses)), query.time_to_live);
+    end(query, RecordList<rd_aaaa>::finish(std::move(query.addresses)), query.time_to_live, now);
 }
 
-void gdns_queries::process_answer(Query& query, const gdns_response& response) {
+void gdns_queries::process_answer(Query& query, const gdns_response& response, int64_t now) {
     const Answer answer = answer_to(response.query.q_name, query.type, response.answer, response);
     std::shared_ptr<void> data;
     std::vector<std::string> targets;
@@ -309,7 +324,7 @@ void gdns_queries::process_answer(Query& query, const gdns_response& response) {
         data = host_of(answer);
         for (const std::string& name : {answer.name, answer.alias})
             if (data && !name.empty())
-                cache_.add(ns_t_a, name, data, answer.time_to_live, std::time(nullptr));
+                cache_.add(ns_t_a, name, data, answer.time_to_live, now / 1000);
     } else if (query.type == ns_t_ptr) {
         data = reversed_host_of(answer, query.name, response);
     } else if (query.type == ns_t_srv) {
@@ -322,16 +337,16 @@ void gdns_queries::process_answer(Query& query, const gdns_response& response) {
         data = RecordList<rd_naptr>::finish(std::move(list));
     }
     if (!data) gdns_trace("gdns: invalid response");
-    for (const std::string& target : targets) gdns_process_addition_rrs(response, target);
-    end(query, data, answer.time_to_live);
+    for (const std::string& target : targets) gdns_process_addition_rrs(response, target, now);
+    end(query, data, answer.time_to_live, now);
 }
 
 // Files what a response says unasked about a name that its answer leads to, unless the name is known already.
-void gdns_queries::gdns_process_addition_rrs(const gdns_response& response, const std::string& target) {
-    const time_t now = std::time(nullptr);
+void gdns_queries::gdns_process_addition_rrs(const gdns_response& response, const std::string& target,
+                                             int64_t now) {
     const auto file = [&](int type, std::shared_ptr<void> data, uint32_t time_to_live) {
-        if (data && !cache_.find(type, target, now))
-            cache_.add(type, target, std::move(data), time_to_live, now);
+        if (data && !cache_.find(type, target, now / 1000))
+            cache_.add(type, target, std::move(data), time_to_live, now / 1000);
     };
     const auto about_target = [&](int type) { return answer_to(target, type, response.addition, response); };
 
@@ -354,17 +369,17 @@ void gdns_queries::gdns_noanswer(Query& query, int64_t now) {
 
 void gdns_queries::gdns_notfound(Query& query, int64_t now) {
     if (query.type == ns_t_aaaa && query.asking == ns_t_aaaa && begin(query, ns_t_a, now)) return;
-    end(query, nullptr, 0);
+    end(query, nullptr, 0, now);
 }
 
-void gdns_queries::end(Query& query, std::shared_ptr<void> data, uint32_t time_to_live) {
-    const time_t now = std::time(nullptr);
-    time_t expiration_time = now;
+void gdns_queries::end(Query& query, std::shared_ptr<void> data, uint32_t time_to_live, int64_t now) {
+    time_t expiration_time = now / 1000;
     if (data)
-        expiration_time = cache_.add(query.type, query.name, data, time_to_live, now);
+        expiration_time = cache_.add(query.type, query.name, data, time_to_live, now / 1000);
     else
         cache_.remove(query.type, query.name);
 
+    expiration_time = gdns_cache::calendar_time(expiration_time, now / 1000);
     // The first who asked is told first, then the others from the newest on.
     std::vector<Requester>& requesters = query.requesters;
     std::reverse(requesters.begin() + 1, requesters.end());

@@ -3,7 +3,8 @@
 // tell waits until it is taken, so the owner holds a lock around every call and none around its consequences.
 //
 // A question goes to the primary server, then three more times to all servers, and waits for about 1, 2, 4
-// and 8 seconds. Then an address look-up goes on with the next search domain.
+// and 8 seconds, or until all have said that they can't answer. Then an address look-up goes on with the next
+// search domain.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +32,7 @@ public:
         void* user_data;
         int status;                  // 0, or -1: not found
         std::shared_ptr<void> data;  // as in the cache; nothing when not found
-        time_t expiration_time;
+        time_t expiration_time;      // on the calendar
     };
 
     gdns_queries(const gdns_config& config, gdns_cache& cache) : config_(config), cache_(cache) {}
@@ -70,6 +71,7 @@ private:
         int timeout = 0;      // how long it waits, in milliseconds
         int64_t due = 0;      // until when
         int dns_server = -1;  // index of the server asked; -1: all of them
+        unsigned failed = 0;  // servers that said they can't answer, as bits
 
         RecordList<rd_aaaa> addresses = {};  // found so far by an address look-up
         uint32_t time_to_live = UINT32_MAX;  // of these
@@ -84,16 +86,18 @@ private:
     // Each of these may end the query, which is gone then.
     void gdns_noanswer(Query& query, int64_t now);
     void gdns_notfound(Query& query, int64_t now);
-    void end(Query& query, std::shared_ptr<void> data, uint32_t time_to_live);
-    void process_answer(Query& query, const gdns_response& response);
+    void server_failed(Query& query, unsigned sender, int64_t now);
+    void end(Query& query, std::shared_ptr<void> data, uint32_t time_to_live, int64_t now);
+    void process_answer(Query& query, const gdns_response& response, int64_t now);
     void process_addresses(Query& query, const gdns_response& response, int64_t now);
 
-    void gdns_process_addition_rrs(const gdns_response& response, const std::string& target);
+    void gdns_process_addition_rrs(const gdns_response& response, const std::string& target, int64_t now);
 
     const std::vector<CONN_SOCKADDR>& servers() const {
         return only_server_.empty() ? config_.gdns_server : only_server_;
     }
-    bool was_asked(const Query& query, const CONN_SOCKADDR& sender) const;
+    unsigned asked_servers(const Query& query) const;  // as bits
+    unsigned bits_of(const CONN_SOCKADDR& server) const;  // which may be listed twice
     void gdns_dns_server_timeout(int server);
     void gdns_dns_server_confirm(int server);
 

@@ -97,7 +97,7 @@ protected:
     }
 
     const hostent* known_host(const std::string& name) {
-        const auto* entry = cache.find(ns_t_a, name, std::time(nullptr));
+        const auto* entry = cache.find(ns_t_a, name, now / 1000);
         return entry ? static_cast<const hostent*>(entry->data.get()) : nullptr;
     }
 
@@ -141,6 +141,27 @@ TEST_F(QueriesTest, LeavesAServerThatDoesNotAnswer) {
     }
     ask("other.");
     EXPECT_EQ(queries.take_messages().front().server.sa_data[5], 2);
+}
+
+TEST_F(QueriesTest, AsksTheOthersWhenAServerCannotAnswer) {
+    constexpr int server_failure = 2, refused = 5;
+    for (const bool is_known : {true, false}) {
+        ask("host.");
+        asked();
+        answer({}, server_failure);
+        EXPECT_EQ(asked(), "host");
+        EXPECT_EQ(copies, 2u);
+        for (int i = 0; i < 2; i++) {  // which counts once
+            message.server = config.gdns_server[0];
+            answer({}, refused);
+        }
+        EXPECT_TRUE(queries.take_notifications().empty());
+        message.server = config.gdns_server[1];
+        answer({{"host", ns_t_a, "1.2.3.4"}}, is_known ? 0 : server_failure);
+        const auto told = queries.take_notifications();
+        ASSERT_EQ(told.size(), 1u);
+        EXPECT_EQ(told[0].status, is_known ? 0 : -1);
+    }
 }
 
 TEST_F(QueriesTest, CompletesNamesWithTheSearchList) {
