@@ -82,7 +82,8 @@ XKVListOwner Service::connection_parameters() const {
     conn_cfg_add_inet_socket(parameters.get(), *port_, SOMAXCONN);
     XKVListAddString(parameters.get(), "name", "configuration_service");
     XKVList* const transport = XKVListDup(served_.transport.get());
-    XKVListReplaceString(transport, "address", "127.0.0.1");
+    XKVListDeletePair(transport, "address");
+    XKVListAddString(transport, "address", "127.0.0.1");  // everybody knows the example's password
     XKVListAddListPtr(parameters.get(), "transport", transport);
     return parameters;
 }

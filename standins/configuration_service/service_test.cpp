@@ -394,6 +394,17 @@ TEST(Service, DemandsTls) {
                 StartsWith("2|2i=2|0i=38|"));
 }
 
+TEST(Service, ListensOnItsOwnAddressOnly) {
+    const RunningService service(example);
+    sockaddr_in other{};
+    other.sin_family = AF_INET;
+    other.sin_port = htons(static_cast<uint16_t>(service.port()));
+    other.sin_addr.s_addr = htonl(INADDR_LOOPBACK + 1);
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(connect(client, reinterpret_cast<const sockaddr*>(&other), sizeof other), -1);
+    close(client);
+}
+
 TEST(Service, DoesNotStartWithoutAPortOrItself) {
     const RunningService first(example);
     EXPECT_NE(first.port(), 0);
