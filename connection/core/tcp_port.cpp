@@ -29,6 +29,10 @@ constexpr int most_accepts = 64;             // likewise
 constexpr int most_unsent = 256 * 1024;      // in the system, while the peer has no room
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
+// For those that we connect to. In seconds: a peer that vanished without a word is lost after a minute.
+constexpr struct {
+    int option, value;
+} keep_alive[] = {{TCP_KEEPIDLE, 30}, {TCP_KEEPINTVL, 10}, {TCP_KEEPCNT, 3}};
 
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
@@ -106,6 +110,10 @@ int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
 int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
     if (!descriptor_) return CONN_ERROR_INIT;
     set_state(PORT_STATE_CONNECTING);
+    const int on = 1;
+    setsockopt(fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    for (const auto& [option, value] : keep_alive)
+        setsockopt(fd(), IPPROTO_TCP, option, &value, sizeof value);
     char text[300];
     ConnSockAddrToStringDebug(&remote.saddr, text, sizeof text);
     if (::connect(fd(), system_address(remote.saddr), static_cast<socklen_t>(remote.sa_size)) < 0 &&
