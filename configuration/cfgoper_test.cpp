@@ -295,16 +295,21 @@ TEST_P(Client, GetsAsynchronousAnswersAsEvents) {
                                    for_call("event 6", read), for_call("event 8", read)));
 }
 
-TEST_P(Client, GivesUpWithoutAnAnswer) {
-    const int handle = open();
-    ASSERT_GT(handle, 0);
-    cfg_lib_manager::instance()->get_connection_manager()->set_request_timeout(50);
-    kestrin.before_answers([&](const cfg_message& request) {
-        return request.get_int(IATRCFG_OBJECTTYPE) != CFGHost || request.get_list(BATRCFG_FILTER)->list;
-    });
-    EXPECT_EQ(read_hosts(handle), "failed ");
-    EXPECT_EQ(error, CFGConnReadError);
-    EXPECT_EQ(read_hosts(handle, 201), "one ");
+TEST_P(Client, LeavesAKestrinThatDoesNotAnswer) {
+    auto* const settings = cfg_lib_manager::instance()->get_connection_manager();
+    for (const CfgCallMode mode : {CFGSync, CFGAsync}) {
+        heard.clear();
+        const int handle = open();
+        ASSERT_GT(handle, 0);
+        kestrin.before_answers([](const cfg_message&) { return false; });
+        settings->set_request_timeout(50);
+        ConfSetCallMode(handle, mode);
+        EXPECT_EQ(ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr) > 0, mode == CFGAsync);
+        poll_until([] { return !heard.empty(); });
+        EXPECT_THAT(heard, ElementsAre("event 11"));
+        kestrin.before_answers();
+        settings->set_request_timeout(60000);
+    }
 }
 
 TEST_P(Client, RefusesWhatItCannotUse) {

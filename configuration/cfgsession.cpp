@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 
 #include "configuration/cfglog.h"
@@ -102,7 +101,8 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
     hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
     hello.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
     hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(CFGProtocolLatest));
-    const CfgAnswer answer = ask(std::move(hello));
+    constexpr int limit = 10'000;  // a Kestrin that hangs lets its system accept connections
+    const CfgAnswer answer = ask(std::move(hello), limit);
     if (answer.error) return answer.error;
     if (const unsigned long error = answer.last().get_word(IATRCFG_ERRORCODE)) return error;
     protocol =
@@ -240,26 +240,30 @@ bool CfgSession::send(const cfg_message& message) {
     return conn_write(link_->fd, reinterpret_cast<unsigned char*>(bytes.data()), size) == 0;
 }
 
-int CfgSession::post(cfg_message request) {
+int CfgSession::begin(cfg_message request, int limit) {
     last_request_ = last_request_ == INT_MAX ? 1 : last_request_ + 1;
     request.set_int(IATRCFG_REQUESTID, last_request_);
     if (is_lost()) return 0;
-    posted_[last_request_] = completing_event(request.id());
+    const std::chrono::milliseconds most(std::min(settings().get_request_timeout(), limit));
+    posted_[last_request_] = {completing_event(request.id()), most, Clock::now()};
     if (send(request)) return last_request_;
     posted_.erase(last_request_);
     return 0;
 }
 
-CfgAnswer CfgSession::ask(cfg_message request) {
+int CfgSession::post(cfg_message request) {
+    const int id = begin(std::move(request));
+    watch_posted();
+    return id;
+}
+
+CfgAnswer CfgSession::ask(cfg_message request, int limit) {
     answer_ = {CFGConnReadError, {}};  // until it is complete
     if (is_lost()) return std::exchange(answer_, {});
-    waits_for_ = post(std::move(request));
+    waits_for_ = begin(std::move(request), limit);
     if (!waits_for_) return {CFGConnWriteError, {}};
-    heard_ = Clock::now();
-    const std::chrono::milliseconds limit(settings().get_request_timeout());
     while (posted_.contains(waits_for_)) {
-        if ((limit.count() && Clock::now() - heard_ >= limit) || is_process_ending()) {
-            cfg_print_error("connection %d: no answer to request %d", handle, waits_for_);
+        if (is_process_ending()) {
             posted_.erase(waits_for_);  // a late answer finds nobody
             break;
         }
@@ -267,9 +271,31 @@ CfgAnswer CfgSession::ask(cfg_message request) {
         const int result = conn_scan_socket_msec(link_->fd, step, CONN_POLL_CONNECTION);
         read();
         if (result == -1) lose();
+        lose_when_silent();
     }
     waits_for_ = 0;
     return std::exchange(answer_, {});
+}
+
+void CfgSession::lose_when_silent() {
+    const auto is_silent = [now = Clock::now()](const auto& request) {
+        const Posted& posted = request.second;
+        return posted.limit.count() && now - posted.heard >= posted.limit;
+    };
+    const auto silent = std::find_if(posted_.begin(), posted_.end(), is_silent);
+    if (silent == posted_.end()) return;
+    cfg_print_error("connection %d: no answer to request %d", handle, silent->first);
+    lose();
+}
+
+void CfgSession::watch_posted() {
+    const int limit = settings().get_request_timeout();
+    if (posted_.empty() || !limit || watch_.is_running()) return;
+    watch_ = Loop::after(std::min(limit, 1000), [this] {
+        lose_when_silent();
+        watch_posted();
+        CfgClient::instance().deliver_soon();
+    });
 }
 
 // ---- Messages of Kestrin
@@ -318,10 +344,10 @@ void CfgSession::take(cfg_message message) {
     const cfglib_message* row = message.row();
     const bool is_refused = message.id() == MSGCFG_ERROR;
     const bool is_complete =
-        is_refused || (row && row->event_type == static_cast<unsigned long>(posted->second));
+        is_refused || (row && row->event_type == static_cast<unsigned long>(posted->second.event));
+    posted->second.heard = Clock::now();
     if (is_complete) posted_.erase(posted);
     if (id != waits_for_) return notify(message);
-    heard_ = Clock::now();
     if (is_refused) {
         answer_.error = message.get_word(IATRCFG_ERRORCODE);
         if (!answer_.error) answer_.error = CFGUndefinedError;

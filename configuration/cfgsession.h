@@ -6,6 +6,7 @@
 #pragma once
 
 #include <chrono>
+#include <climits>
 #include <list>
 #include <map>
 #include <memory>
@@ -15,6 +16,7 @@
 
 #include "configuration/cfgdesc.h"
 #include "configuration/cfgevent.h"
+#include "connection/loop.h"
 #include "connection/sockets.h"
 #include "foundation/lists/xkvlist.h"
 
@@ -53,8 +55,9 @@ public:
     // Connects to Kestrin, and takes up the lost session when there is one. An error word, or 0.
     unsigned long open(XKVList* parameters, const CfgSession* lost);
 
-    // Waits for the answer.
-    CfgAnswer ask(cfg_message request);
+    // A request for which nothing comes loses the connection: whoever hangs or vanishes closes none.
+    // `limit`: milliseconds, when that is less than all requests have.
+    CfgAnswer ask(cfg_message request, int limit = INT_MAX);  // waits for the answer
     // Leaves the answer to the events: the request's id, or 0 when it can't be sent.
     int post(cfg_message request);
 
@@ -90,6 +93,11 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+    struct Posted {
+        int event;                        // which completes the answer
+        std::chrono::milliseconds limit;  // without a part of it; 0: none
+        Clock::time_point heard;          // when the last one came, or the request went
+    };
 
     // The steps of opening; an error word, or 0.
     unsigned long negotiate(XKVList* parameters, XKVList* link_parameters);
@@ -101,7 +109,10 @@ private:
     void find_next_address();
     Item read_object(int type, unsigned long dbid);
 
+    int begin(cfg_message request, int limit = INT_MAX);  // 0: it can't be sent
     bool send(const cfg_message& message);
+    void lose_when_silent();
+    void watch_posted();
     void take(cfg_message message);
     void notify(const cfg_message& message);
 
@@ -109,10 +120,10 @@ private:
     XKVList* upgrade_ = nullptr;     // parameters of the TLS layer that the next message puts in
 
     int last_request_ = 0;
-    int waits_for_ = 0;        // the request of ask()
-    Clock::time_point heard_;  // when its last message came
+    int waits_for_ = 0;  // the request of ask()
     CfgAnswer answer_;
-    std::map<int, int> posted_;  // requests without an answer yet, with the event that completes each
+    std::map<int, Posted> posted_;  // requests without an answer yet
+    Timer watch_;                   // over them, while nobody waits in ask()
 
     int number_ = 0;      // by which Kestrin knows the session
     int last_event_ = 0;  // the number of the last change that we heard of

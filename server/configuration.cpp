@@ -13,6 +13,7 @@ namespace {
 
 constexpr int cluster_id = 18;
 constexpr int retry_delay = 10000;  // milliseconds between attempts to connect, and to read
+constexpr int pulse = 60'000;       // milliseconds between questions to a Kestrin that has nothing to tell
 constexpr unsigned long no_application_name = 0xAAAA;
 constexpr int agent_check_interval = 10;  // seconds
 
@@ -219,6 +220,16 @@ void CGCfgConnection::OnConnect() {
     subscribe(CFGHost);
     if (!restored && host_) misses_changes_ = true;
     if (misses_changes_) take_missed_changes();
+    pulse_ = Loop::every(pulse, [this] { ask_for_life(); });
+}
+
+// A Kestrin that hangs keeps its connections. It loses this one by not answering; what it answers is known.
+void CGCfgConnection::ask_for_life() {
+    const int handle = GetHandle();
+    if (!handle || !host_) return;
+    ConfSetCallMode(handle, CFGAsync);
+    read_host(handle, host_->DBID);
+    ConfSetCallMode(handle, CFGSync);
 }
 
 // What changed while nobody told us.
@@ -288,6 +299,7 @@ void CGCfgConnection::take(SharedApplication application, SharedHost host) {
 // stays as it was, and is asked for again.
 void CGCfgConnection::hand_out() {
     listener().follow(host_, application_);
+    cluster_->learn_pair();
     has_read_all_ = true;
     KVListOwner hubs = find_log_cluster();
     if (has_read_all_) log_cluster_ = std::move(hubs);

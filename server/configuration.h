@@ -29,8 +29,8 @@ public:
     const CGCfgApplication* GetMainCfgApp() const { return application_ ? &main_ : nullptr; }
     const CfgHost* GetThisCfgHost() const { return host_.get(); }
 
-    ApplicationOwner GetCfgApplication(unsigned long dbid);
-    HostOwner GetCfgHost(unsigned long dbid);
+    ApplicationOwner GetCfgApplication(unsigned long dbid) override;
+    HostOwner GetCfgHost(unsigned long dbid) override;
     // The first application of that type among those that `application` connects to.
     ApplicationOwner GetCfgConnection(const CfgApplication* application, int type);
 
@@ -60,6 +60,7 @@ private:
     unsigned long connection_error() const;
     void ReConnect(int delay);
     void subscribe(int type);
+    void ask_for_life();
     void take_missed_changes();
 
     void take(SharedApplication application, SharedHost host);
@@ -78,5 +79,5 @@ private:
     std::set<std::pair<int, unsigned long>> read_;  // other objects that count, by type and DBID
     bool has_read_all_ = true;                      // since the last hand-out began
     bool misses_changes_ = false;                   // of the own objects: they are to be read anew
-    Timer reconnect_, read_again_;
+    Timer reconnect_, read_again_, pulse_;
 };

@@ -176,49 +176,60 @@ int CGCfgCluster::set_bootstrap_server(const char* host, int port, CGClusterFact
     def.set_host(host);
     def.Port = port;
     def.Timeout = 10;
-    boot_factory_ = factory;
+    factory_ = factory;
     return add_server(factory->make_server(def));
 }
 
 int CGCfgCluster::on_connect(CGClusterServer* server) {
+    const unsigned long dbid = server->get_dbid();
     const int result = CGCluster::on_connect(server);
+    // When it failed, the next one has been tried from in there, and has learnt it.
+    if (get_current_server()->get_dbid() == dbid) learn_pair();
+    return result;
+}
+
+void CGCfgCluster::learn_pair() {
+    if (!has_connected_server()) return;
+    const CGClusterServer& connected = *get_current_server();
+    const int handle = static_cast<int>(connected.get_socket());
+    const auto define = [](unsigned long number) {
+        TGClusterServerDef def;
+        def.DBID = number;
+        def.BackupDBID = primary + backup - number;
+        def.Role = number == primary ? GSTL_ROLE_PRIMARY : GSTL_ROLE_WARM;
+        return def;
+    };
+    TGClusterServerDef own = define(connected.get_dbid()), other = define(own.BackupDBID);
+    unsigned long error = 0;
+    const ApplicationOwner application = load_server_info(ConfGetKestrinDBID(handle, &error), own);
+    if (!application) return;
     CGClusterDescriptor pair;
-    if (!boot_factory_ || result == -1 || !has_connected_server() || !load_cluster_info(pair)) return result;
-    CGClusterFactory* factory = std::exchange(boot_factory_, nullptr);
-    const int updated = CGClusterManager::instance()->update_cluster(pair, factory);
+    pair.add_server(own);
+    // The object is newer than what the server said when it was connected, but a backup's names no other.
+    unsigned long partner = application->serverInfo->backupServerDBID;
+    if (!partner) partner = ConfGetKestrinBackupDBID(handle, &error);
+    if (partner && load_server_info(partner, other))
+        pair.add_server(other);
+    else if (partner && find_server(other.DBID))
+        return;
+    for (unsigned long number : {own.DBID, other.DBID})
+        if (const TGClusterServerDef* def = pair.find_server(number))
+            _traceHigh("Connections: Kestrin '%s' - %s:%d\n", names_[number].c_str(), def->HostName, def->Port);
+    CGClusterManager::instance()->update_cluster(pair, factory_);
     for (auto* member = get_first_server(); member; member = get_next_server(member))
         static_cast<CGCfgClusterServer*>(member)->setServerName(names_[member->get_dbid()]);
-    reset_connection_attempts();
-    return updated;
 }
 
-bool CGCfgCluster::load_cluster_info(CGClusterDescriptor& descriptor) {
-    const int handle = static_cast<int>(get_current_server()->get_socket());
-    unsigned long error = 0;
-    const unsigned long dbids[] = {ConfGetKestrinDBID(handle, &error),
-                                   ConfGetKestrinBackupDBID(handle, &error)};
-    TGClusterServerDef def;
-    def.DBID = primary;
-    def.BackupDBID = backup;
-    if (!load_server_info(dbids[0], def)) return false;
-    descriptor.add_server(def);
-    def.DBID = backup;
-    def.BackupDBID = 0;
-    def.Role = GSTL_ROLE_WARM;
-    if (dbids[1] && load_server_info(dbids[1], def)) descriptor.add_server(def);
-    return true;
-}
-
-bool CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def) {
-    const int handle = static_cast<int>(get_current_server()->get_socket());
-    const ApplicationOwner application = read_application(handle, dbid);
+// Nothing when it can't be read, or is no server.
+ApplicationOwner CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def) {
+    ApplicationOwner application = consumer_->GetCfgApplication(dbid);
     const ZuvIzaver* server =
         application && application->isServer != CFGNoFlag ? application->serverInfo : nullptr;
-    const HostOwner host = server ? read_host(handle, server->hostDBID) : nullptr;
-    if (!host) return false;
+    const HostOwner host = server ? consumer_->GetCfgHost(server->hostDBID) : nullptr;
+    if (!host) return nullptr;
     names_[def.DBID] = application->name ? application->name : "";
     def.set_host(host->name);
     def.Port = port_number(server->port);
     def.Timeout = static_cast<int>(server->timeout);
-    return true;
+    return application;
 }

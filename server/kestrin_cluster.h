@@ -1,5 +1,5 @@
 // The configuration service as a pair: it starts with the one address that the command line names, and
-// becomes the real pair once a server has told who it and its backup are.
+// becomes the real pair once a server has told who it and its backup are. That may change at any time.
 #pragma once
 
 #include <map>
@@ -8,6 +8,7 @@
 #include "configuration/cfgoper.h"
 #include "peers/cluster.h"
 #include "peers/peer_report.h"
+#include "server/application.h"
 
 // How this server presents itself to the configuration service.
 struct TGCfgConnectInfo {
@@ -19,13 +20,17 @@ struct TGCfgConnectInfo {
     char** argv = nullptr;
 };
 
-// Who is told what becomes of the connection. Main thread.
+// Who is told what becomes of the connection, and reads what is needed for it. Main thread.
 class CGCfgBaseConsumer {
 public:
     virtual void OnConnect() = 0;            // after each confirmed connection
     virtual void OnDisconnect() = 0;         // the current server was lost; another may follow at once
     virtual void OnClusterDisconnect() = 0;  // no server could be reached
     virtual void OnEvent(_CfgEvent* event) = 0;
+
+    // When one of these changes, the consumer calls learn_pair().
+    virtual ApplicationOwner GetCfgApplication(unsigned long dbid) = 0;
+    virtual HostOwner GetCfgHost(unsigned long dbid) = 0;
 
 protected:
     ~CGCfgBaseConsumer() = default;
@@ -70,12 +75,12 @@ public:
     int set_bootstrap_server(const char* host, int port, CGClusterFactory* factory);
     void set_consumer(CGCfgBaseConsumer* consumer) { consumer_ = consumer; }
     CGCfgBaseConsumer* get_consumer() const { return consumer_; }
+    void learn_pair();  // from the connected server; what can't be read stays as it is known
 
 private:
-    bool load_cluster_info(CGClusterDescriptor& descriptor);
-    bool load_server_info(unsigned long dbid, TGClusterServerDef& def);
+    ApplicationOwner load_server_info(unsigned long dbid, TGClusterServerDef& def);
 
-    CGClusterFactory* boot_factory_ = nullptr;  // while the real pair isn't known
+    CGClusterFactory* factory_ = nullptr;
     CGCfgBaseConsumer* consumer_ = nullptr;
     std::map<unsigned long, std::string> names_;  // of the servers, by their number in this cluster
 };
