@@ -9,6 +9,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -26,12 +27,16 @@ struct Attributes {
     posix_spawnattr_t attributes;
 };
 
-// Without the variable that would send the connection back to us through a proxy.
+// Ours, without the variable that would send the connection back to us through a proxy. The client libraries
+// of Oracle and DB2 store texts damaged, as a success, unless they hear that these are UTF-8.
 std::vector<char*> environment() {
     constexpr std::string_view proxy = "VTRX_CONN_USE_PROXY=";
+    static char oracle[] = "NLS_LANG=.AL32UTF8", db2[] = "DB2CODEPAGE=1208";
     std::vector<char*> result;
     for (char** variable = environ; *variable; ++variable)
         if (std::strncmp(*variable, proxy.data(), proxy.size()) != 0) result.push_back(*variable);
+    if (!std::getenv("NLS_LANG")) result.push_back(oracle);
+    if (!std::getenv("DB2CODEPAGE")) result.push_back(db2);
     result.push_back(nullptr);
     return result;
 }

@@ -11,9 +11,10 @@ std::string identity(const Session& session, int copy) {
     return std::to_string(session.id()) + '.' + std::to_string(copy + 1);
 }
 
-// One second more, since the option counts whole ones.
+// The option counts whole seconds, so that one more passes before anything is late.
+constexpr int rest = 1000;  // milliseconds
 int milliseconds(int seconds) {
-    return (std::min(seconds, 1'000'000) + 1) * 1000;
+    return std::min(seconds, 1'000'000) * 1000;
 }
 
 }  // namespace
@@ -59,12 +60,16 @@ void Worker::start(int port) {
     server_.log(5022, program_.c_str());
     server_.trace(3, "%s is process %d\n", name_.c_str(), process_->id());
     const int seconds = server_.options.number("client_stop_timeout");
-    deadline_ = server_.loop.after(milliseconds(seconds), [this, seconds] {
+    const auto give_up = [this, seconds] {
         const auto alive = shared_from_this();
         expired();
         session_->failed(*this, "it has not registered within " + std::to_string(seconds) + " seconds",
                          ETIMEDOUT);
-    });
+    };
+    // In two steps, since an application that comes back late takes the connection before the first one, and
+    // what arrived there only before the second.
+    deadline_ = server_.loop.after(milliseconds(seconds),
+                                   [this, give_up] { deadline_ = server_.loop.after(rest, give_up); });
 }
 
 void Worker::expired() {
@@ -107,11 +112,12 @@ void Worker::release() {
     end.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
     ConnWrite(connection_, end.get_buffer(), end.get_size(), nullptr);
     if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(MSG_DISCONNECTED), name_.c_str(), -1);
-    deadline_ = server_.loop.after(milliseconds(server_.options.number("client_stop_timeout")), [this] {
-        const auto alive = shared_from_this();
-        expired();
-        stop();
-    });
+    deadline_ =
+        server_.loop.after(milliseconds(server_.options.number("client_stop_timeout")) + rest, [this] {
+            const auto alive = shared_from_this();
+            expired();
+            stop();
+        });
 }
 
 void Worker::stop() {

@@ -59,6 +59,18 @@ TEST_F(DatabaseTest, AWorkerHasToRegisterInTime) {
     EXPECT_EQ(next_event(), (Event{MSG_DISCONNECTED, not_connected, -1, ""}));
 }
 
+// As when another call held up the application.
+TEST_F(DatabaseTest, AWorkerIsInTimeHoweverLateTheApplicationLooks) {
+    set_option("client_stop_timeout", "0");
+    open();
+    const auto too_late = std::chrono::steady_clock::now() + std::chrono::milliseconds(1100);
+    while (!was_started(0)) std::this_thread::yield();
+    ScriptedWorker worker = this->worker();
+    worker.enter(0);
+    std::this_thread::sleep_until(too_late);
+    EXPECT_EQ(worker.take().id(), MSG_OPENDB);
+}
+
 TEST_F(DatabaseTest, OnlyARequestThatIsWorkedOnCanBeLate) {
     set_option("db-request-timeout", "2");
     const int healthy = open();
@@ -100,17 +112,20 @@ TEST_F(DatabaseTest, TheFirstOfSeveralWorkersDoesTheWork) {
 TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
     signal(SIGPIPE, SIG_IGN);
     setenv("VTRX_CONN_USE_PROXY", "1", 1);
+    setenv("DB2CODEPAGE", "819", 1);  // the operator's
+    unsetenv("NLS_LANG");
     const std::string notes = program() + ".notes";
     std::ofstream(program()) << "#!/bin/sh\n(ls /proc/self/fd | wc -l; grep SigIgn /proc/self/status; "
-                                "echo proxy=$VTRX_CONN_USE_PROXY) > "
+                                "echo proxy=$VTRX_CONN_USE_PROXY $NLS_LANG $DB2CODEPAGE) > "
                              << notes << "\n";
     open();
     EXPECT_EQ(next_event().id, MSG_ERROR);  // it has ended
     std::ifstream in(notes);
     // The fourth descriptor is that of the folder which ls reads. The C library ignores two high signals.
     EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}),
-                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy=\n"));
+                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy= .AL32UTF8 819\n"));
     unsetenv("VTRX_CONN_USE_PROXY");
+    unsetenv("DB2CODEPAGE");
 }
 
 TEST_F(DatabaseTest, RefusesAHostThatIsNotOurs) {
