@@ -7,8 +7,9 @@
 //     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
-// All calls, and all callbacks, belong to the thread that opened the handles; callbacks come from its polls,
-// never inside a call. A failing call gives -1 (or null) and says why on the error stack: DPopErrorMessage.
+// All calls, and all callbacks, belong to the thread that opened the handles; requests leave at its next
+// poll, and callbacks come from its polls, never inside a call. A failing call gives -1 (or null) and says
+// why on the error stack: DPopErrorMessage.
 #pragma once
 
 #include <cstddef>
@@ -94,7 +95,9 @@ struct DOPENSERVERPARAM {
 };
 
 int DOpenServerX(const DOPENSERVERPARAM* how);  // a handle, 0 to 1023; copies what it needs
-int DCloseServer(int handle);  // after every loss and every failed open, too; sends what was asked
+// Sends what was asked. A handle has to be closed after a loss or a failed open, too, except a remote one
+// without DB_KEEP_HANDLE: after MSG_DISCONNECTED its number is free, and may be another's by now.
+int DCloseServer(int handle);
 int DGetSocket(int handle);
 int DSetDispatchFunction(int handle, DDispatchFunction callback);
 int DRegisterApp(int handle, const char* name, const char* host, int port);

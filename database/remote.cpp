@@ -53,8 +53,7 @@ public:
     void keep_replies() { keeps_replies_ = true; }
     void end_keeping() {
         keeps_replies_ = false;
-        if (is_told_at_once() && (has_replies() || is_lost()))
-            if (Loop* loop = Loop::current()) rest_ = loop->after(0, [this] { pass_on(); });
+        if (is_told_at_once() && (has_replies() || is_lost())) rest_ = Loop::after(0, [this] { pass_on(); });
     }
 
 private:

@@ -96,28 +96,55 @@ TEST_F(RemoteTest, WaitsForOneRequest) {
     }));
 }
 
+namespace {
+
+// A handle on which two requests wait, and the Tarnwick that has them.
+struct TwoRequests {
+    explicit TwoRequests(DOPENSERVERPARAM how) {
+        const auto port = Peer::listening();
+        const XKVListOwner connection(XKVListCreate());
+        conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", port->port());
+        how.conn_param = connection.get();
+        handle = DOpenServerX(&how);
+        first = DExecSQL(handle, "1");
+        second = DExecSQL(handle, "2");
+        tarnwick.emplace(port->accepted());
+        while (tarnwick->next().request() != second) continue;
+        tarnwick->send(Reply(MSG_SQLEXECUTED, first));
+        tarnwick->send(Reply(MSG_SQLEXECUTED, second));
+    }
+
+    int handle, first, second;
+    std::optional<ScriptedWorker> tarnwick;
+};
+
+}  // namespace
+
 // The end of a connection comes after the replies that it still brought, whoever waits for them.
 TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {
     DStopTarnwickThread(1);
     for (const int flags : {0, int(DB_DISPATCH_AT_ONCE)}) {
-        const auto port = Peer::listening();
-        const XKVListOwner connection(XKVListCreate());
-        conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", port->port());
-        DOPENSERVERPARAM how = parameters(DB_REMOTE_THEN_ASYNC, flags);
-        how.conn_param = connection.get();
-        const int handle = DOpenServerX(&how);
-        ASSERT_EQ(handle, 0);
-        const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
-        ScriptedWorker tarnwick(port->accepted());
-        while (tarnwick.next().request() != second) continue;
-        tarnwick.send(Reply(MSG_SQLEXECUTED, first));
-        tarnwick.send(Reply(MSG_SQLEXECUTED, second));
-        tarnwick.leave();
-        EXPECT_EQ(DWaitRequest(handle, first, 60), 1);
-        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, first, ""}));
-        while (!flags && DDispatch(DGetSocket(handle)) == 0) continue;
-        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, second, ""}));
+        TwoRequests asked(parameters(DB_REMOTE_THEN_ASYNC, flags));
+        ASSERT_EQ(asked.handle, 0);
+        asked.tarnwick->leave();
+        EXPECT_EQ(DWaitRequest(asked.handle, asked.first, 60), 1);
+        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.first, ""}));
+        while (!flags && DDispatch(DGetSocket(asked.handle)) == 0) continue;
+        EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.second, ""}));
         EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
-        EXPECT_EQ(DGetSocket(handle), -1);
+        EXPECT_EQ(DGetSocket(asked.handle), -1);
     }
+}
+
+TEST_F(DatabaseTest, AReplyThatHadToWaitIsToldOnAThreadWithoutALoop) {
+    DStopTarnwickThread(1);
+    std::thread([this] {
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+        const TwoRequests asked(parameters(DB_REMOTE_THEN_ASYNC, DB_DISPATCH_AT_ONCE));
+        EXPECT_EQ(DWaitRequest(asked.handle, asked.first, 60), 1);
+        EXPECT_EQ(next_event().request, asked.first);
+        EXPECT_EQ(next_event().request, asked.second);
+        DCloseServer(asked.handle);
+        ConnCleanup(nullptr);
+    }).join();
 }

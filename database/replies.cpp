@@ -56,8 +56,7 @@ CallWaits::CallWaits(Handle& handle, WaitingCall& call) : handle_(handle) {
 
 CallWaits::~CallWaits() {
     handle_.call = nullptr;
-    if (!--waiting_calls && !delayed.empty())
-        if (Loop* loop = Loop::current()) delayed_timer = loop->after(0, deliver_delayed);
+    if (!--waiting_calls && !delayed.empty()) delayed_timer = Loop::after(0, deliver_delayed);
 }
 
 void end_delay(bool is_dropped) {
@@ -87,7 +86,8 @@ void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& even
         return tell(handle, event);
     }
     event.nMsgID = MSG_RETRIEVED;
-    for (int row = 0; row < batch->rows && handle->is_open; ++row) {
+    const ServerLink* const link = handle->link.get();  // a callback may end it, and no row follows that end
+    for (int row = 0; row < batch->rows && handle->is_open && handle->link.get() == link; ++row) {
         const KVListOwner record(TKVListCreate());
         for (int column = 0; column < batch->columns; ++column) {
             const char* value = batch->value(row, column);

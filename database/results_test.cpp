@@ -45,6 +45,23 @@ TEST_F(DatabaseTest, RowsComeOneByOneOrInWholeBatches) {
     EXPECT_THAT(seen, ElementsAre("-1", "11", "02", "-1"));
 }
 
+TEST_F(DatabaseTest, NoRowComesAfterTheEnd) {
+    open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    react = [](const DEvent& event) {
+        if (event.nMsgID == MSG_RETRIEVED) DStopTarnwickThread(0);
+    };
+    worker.send(Reply(MSG_RETRIEVED2, 7)
+                    .with(IATR_ROWS, 2)
+                    .with(IATR_COLS, 1)
+                    .with(SATR_HEADER, stream("a|"))
+                    .with(SATR_RECORDS, stream("|1||2|")));
+    EXPECT_EQ(next_event().id, MSG_RETRIEVED);
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
+    EXPECT_THAT(events, ElementsAre());
+}
+
 TEST(Results, ABatchHoldsExactlyWhatItAnnounces) {
     struct Case {
         int rows, columns;

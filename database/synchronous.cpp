@@ -8,6 +8,7 @@ namespace {
 struct Column {
     std::string name;
     std::vector<std::string> values;
+    int last_row = 0;  // that gave a value
 };
 
 class Call : public WaitingCall {
@@ -33,9 +34,11 @@ public:
                 break;
             case MSG_RETRIEVED2:
                 if (const auto batch = read_batch(handle, reply))
-                    for (int row = 0; row < batch->rows; ++row)
+                    for (int row = 0; row < batch->rows; ++row) {
+                        ++row_;
                         for (int column = 0; column < batch->columns; ++column)
                             add(batch->names[size_t(column)], batch->value(row, column));
+                    }
                 break;
             default:
                 add_record(read_record(handle, reply).get());
@@ -52,13 +55,17 @@ private:
         if (text.data()) result_.errMsg = strndup(text.data(), text.size());
     }
 
+    // Within a row, the n-th value of a name belongs to the n-th column of that name.
     void add(const char* name, std::string_view value) {
-        auto column = std::find_if(columns_.begin(), columns_.end(),
-                                   [name](const Column& column) { return column.name == name; });
+        auto column = std::find_if(columns_.begin(), columns_.end(), [&](const Column& column) {
+            return column.last_row != row_ && column.name == name;
+        });
         if (column == columns_.end()) column = columns_.insert(column, {name, {}});
         column->values.emplace_back(value);
+        column->last_row = row_;
     }
     void add_record(const TKVList* record) {
+        ++row_;
         for (const TKVPair* pair = record ? record->list : nullptr; pair; pair = pair->kv_next) {
             if (pair->type == KVTypeInt)
                 add(pair->key, std::to_string(pair->_value._int_value));
@@ -71,6 +78,7 @@ private:
     const int message_;
     SyncQueryResult& result_;
     std::vector<Column> columns_;
+    int row_ = 0;  // the present one, from 1
 };
 
 char* copied(std::string_view bytes) {
@@ -84,10 +92,10 @@ void Call::keep_columns() {
     result_.numOfFields = int(columns_.size());
     result_.list = new FieldValues[columns_.size()];
     for (size_t i = 0; i < columns_.size(); ++i) {
-        const auto& [name, values] = columns_[i];
+        const std::vector<std::string>& values = columns_[i].values;
         FieldValues& field = result_.list[i];
-        field = {copied(name), int(values.size()), new char*[values.size()], new int*[values.size()],
-                 new int[values.size()]};
+        field = {copied(columns_[i].name), int(values.size()), new char*[values.size()],
+                 new int*[values.size()], new int[values.size()]};
         for (size_t row = 0; row < values.size(); ++row) {
             field.values[row] = copied(values[row]);
             field.vlength[row] = int(values[row].size());

@@ -50,6 +50,16 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
              worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
          },
          1, DBM_NOMORE, "a:1,2 b:x,"},
+        {"columns of one name", select, MSG_EXECSQL,
+         [](auto& worker) {
+             worker.send(Reply(MSG_RETRIEVED2, 1)
+                             .with(IATR_ROWS, 2)
+                             .with(IATR_COLS, 3)
+                             .with(SATR_HEADER, with_zeros("id|name|id|"))
+                             .with(SATR_RECORDS, with_zeros("|1||x||7||2||y||8|")));
+             worker.send(Reply(MSG_RETRIEVED, 1, DBM_NOMORE));
+         },
+         1, DBM_NOMORE, "id:1,2 name:x,y id:7,8"},
         {"no rows", select, MSG_EXECSQL,
          [](auto& worker) { worker.send(Reply(MSG_RETRIEVED, 1, DBM_EMPTY)); }, 1, DBM_EMPTY, ""},
         {"a row that is missing stays told", select, MSG_EXECSQL,
@@ -77,6 +87,9 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
              worker.send(reply);
          },
          1, 1, "VERSION:8.5"},
+        {"a failure that has no code of its own", select, MSG_EXECSQL,
+         [](auto& worker) { worker.send(Reply(MSG_ERROR, 1, -1).with(SATR_ERRORMSG, "Invalid binding id")); },
+         -1, -1, ""},
         {"loss",
          [](int handle, SyncQueryResult* result) { return DSyncCommitTransaction(handle, result, 0); },
          MSG_COMMIT, [](auto& worker) { worker.leave(); }, -96, database_error::notConnected, ""},

@@ -44,7 +44,10 @@ bool becomes_true(Condition condition) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) return false;
-        Loop::current()->poll(5);
+        if (Loop* const loop = Loop::current())
+            loop->poll(5);
+        else
+            ConnPoll(CONN_POLL_ALL, 5, nullptr);
     }
     return true;
 }

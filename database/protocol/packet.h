@@ -15,8 +15,7 @@ public:
     int id() const { return message_.get_id(); }
     int request() const { return integer(IATR_REQUESTID); }
     int status() const {  // a DatabaseStatus or an error code; an absent one is a success
-        const int status = integer(IATR_ERRORCODE);
-        return status == -1 ? int(DBM_SUCCESS) : status;
+        return has(IATR_ERRORCODE) ? integer(IATR_ERRORCODE) : int(DBM_SUCCESS);
     }
 
     bool has(unsigned attribute) const { return message_.get_attr(attribute) != nullptr; }
