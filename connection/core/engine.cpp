@@ -190,7 +190,7 @@ ConnLib::Reading::Reading(FDPort& port, const OutputPiece& input)
 ConnLib::Reading::~Reading() {
     give_up();
     lib_.readings_.erase(std::find(lib_.readings_.begin(), lib_.readings_.end(), this));
-    lib_.output_blocks.release(*input_.block);
+    lib_.output_blocks.release(input_);
 }
 
 void ConnLib::Reading::give_up() {

@@ -25,7 +25,7 @@ std::atomic<int64_t> OutputQueue::total{0};
 // ---- blocks -------------------------------------------------------------------------------------
 
 OutputBlocks::~OutputBlocks() {
-    if (current_ && !current_->holders) unmap(current_);
+    if (current_ && !current_->wanted) unmap(current_);
     for (OutputBlock* each : spare_) unmap(each);
 }
 
@@ -74,17 +74,17 @@ OutputBlock& OutputBlocks::make_own(size_t size) {
 std::span<char> OutputBlocks::room(size_t least) {
     if (!current_ || current_->size - current_->used < least) {
         OutputBlock* const full = std::exchange(current_, nullptr);
-        if (full && !full->holders) free(*full);
+        if (full && !full->wanted) free(*full);
         current_ = make(block_size, true);
     }
     return {current_->bytes + current_->used, current_->size - current_->used};
 }
 
 OutputPiece OutputBlocks::take(size_t size, int64_t now) {
-    const size_t begin = current_->used;
-    hold(*current_);
-    current_->used += size;
-    return {current_, begin, current_->used, now};
+    const OutputPiece piece{current_, current_->used, current_->used + size, now};
+    current_->used = piece.end;
+    hold(piece);
+    return piece;
 }
 
 OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
@@ -94,7 +94,7 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
     if (size > block_size) {
         piece = {make(size, true), 0, size, now};
         piece.block->used = size;
-        hold(*piece.block);
+        hold(piece);
     } else {
         room(size);
         piece = take(size, now);
@@ -109,46 +109,56 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
 
 void OutputQueue::add(const OutputPiece& piece, bool behind) {
     if (!piece.size()) return;
-    if (behind && !pieces_.empty() && pieces_.back().block != piece.block) leave_block();
+    const bool new_block = !pieces_.empty() && pieces_.back().block != piece.block;
+    OutputBlocks::hold(piece);
     size_ += piece.size();
-    append(piece);
-}
-
-void OutputQueue::append(const OutputPiece& piece) {
     if (!pieces_.empty() && continues(pieces_.back(), piece)) {
         pieces_.back().end = piece.end;
-        return;
+    } else {
+        pieces_.push_back(piece);
+        blocks_.count(sizeof piece);
     }
-    OutputBlocks::hold(*piece.block);
-    pieces_.push_back(piece);
-    blocks_.count(sizeof piece);
+    if (behind && new_block) leave_blocks();
 }
 
-// What comes next stands in another block than the last. If only few bytes of that one are wanted here, they
-// move to a block of our own, or a peer that wants a hundredth of all messages would hold the memory of all.
-void OutputQueue::leave_block() {
-    OutputBlock& last = *pieces_.back().block;
-    if (!last.shared) return;
-    size_t wanted = 0;
-    auto first = pieces_.end();
-    while (first != pieces_.begin() && std::prev(first)->block == &last) wanted += (--first)->size();
-    if (wanted >= last.size / 8) return;
+// A peer that wants a hundredth of all messages must not hold the memory of all for itself: its bytes move to
+// a block of our own when the others are done with a shared one. While many are behind, each with a tenth,
+// the block stays, as copies for all would take more than it does.
+void OutputQueue::leave_blocks() {
+    while (settled_ < pieces_.size()) {
+        const OutputBlock& block = *pieces_[settled_].block;
+        if (&block == pieces_.back().block || block.wanted >= block.size) return;
+        size_t end = settled_, wanted = 0;
+        for (; pieces_[end].block == &block; ++end) wanted += pieces_[end].size();
+        if (wanted < block.size / 8)
+            move_to_own(settled_, end, wanted);
+        else
+            settled_ = end;
+    }
+}
 
-    const std::vector<OutputPiece> few(first, pieces_.end());
-    pieces_.erase(first, pieces_.end());
-    blocks_.count(-static_cast<ptrdiff_t>(few.size() * sizeof(OutputPiece)));
-    OutputBlock* own = pieces_.empty() || pieces_.back().block->shared ? nullptr : pieces_.back().block;
-    if (!own || own->size - own->used < wanted) {
+void OutputQueue::move_to_own(size_t first, size_t last, size_t size) {
+    OutputBlock* own = first && !pieces_[first - 1].block->shared ? pieces_[first - 1].block : nullptr;
+    if (!own || own->size - own->used < size) {
         const size_t larger = own ? std::min(2 * own->size, OutputBlocks::block_size) : smallest_own;
-        own = &blocks_.make_own(std::max(larger, wanted));
+        own = &blocks_.make_own(std::max(larger, size));
     }
-    for (const OutputPiece& piece : few) {
-        const size_t begin = own->used;
-        memcpy(own->bytes + begin, piece.data(), piece.size());
-        own->used += piece.size();
-        append({own, begin, own->used, piece.time});
-        blocks_.release(last);
+    settled_ = first;
+    for (size_t i = first; i < last; ++i) {
+        const OutputPiece from = pieces_[i];
+        const OutputPiece moved{own, own->used, own->used + from.size(), from.time};
+        memcpy(moved.data(), from.data(), from.size());
+        own->used = moved.end;
+        OutputBlocks::hold(moved);
+        blocks_.release(from);
+        if (settled_ && continues(pieces_[settled_ - 1], moved))
+            pieces_[settled_ - 1].end = moved.end;
+        else
+            pieces_[settled_++] = moved;
     }
+    const auto begin = pieces_.begin();
+    pieces_.erase(begin + static_cast<ptrdiff_t>(settled_), begin + static_cast<ptrdiff_t>(last));
+    blocks_.count(-static_cast<ptrdiff_t>((last - settled_) * sizeof(OutputPiece)));
 }
 
 void OutputQueue::front(Parts& next) const {
@@ -177,19 +187,20 @@ void OutputQueue::sent(size_t size) {
     while (size) {
         OutputPiece& piece = pieces_.front();
         const size_t part = std::min(piece.size(), size);
+        blocks_.release(*piece.block, part);
         piece.begin += part;
         size -= part;
         if (piece.size()) return;
-        blocks_.release(*piece.block);
         pieces_.pop_front();
+        if (settled_) --settled_;
         blocks_.count(-static_cast<ptrdiff_t>(sizeof piece));
     }
 }
 
 void OutputQueue::clear() {
-    for (const OutputPiece& piece : pieces_) blocks_.release(*piece.block);
+    for (const OutputPiece& piece : pieces_) blocks_.release(piece);
     blocks_.count(-static_cast<ptrdiff_t>(pieces_.size() * sizeof(OutputPiece)));
     total.fetch_sub(static_cast<int64_t>(size_), std::memory_order_relaxed);
     pieces_.clear();
-    size_ = 0;
+    size_ = settled_ = 0;
 }

@@ -1,5 +1,5 @@
 // What streams have to send, in blocks that the whole instance shares: a message to many connections stands
-// there once, however long the slowest of them takes. A block is free when no queue wants any of it.
+// there once, however long the slowest of them takes. A block is free when nobody wants any of it.
 #pragma once
 
 #include <sys/uio.h>
@@ -15,9 +15,9 @@
 struct OutputBlock {
     char* bytes;  // straight from the system, so that it gets them back when a backlog is gone
     size_t size;
-    bool shared;      // else it belongs to one queue alone
-    size_t used = 0;  // from the start
-    int holders = 0;  // pieces in queues, and who works on it
+    bool shared;        // else it belongs to one queue alone
+    size_t used = 0;    // from the start
+    size_t wanted = 0;  // bytes; those that several queues want count for each of them. 0: it is free
 };
 
 // Bytes in a block, one after the other.
@@ -39,15 +39,16 @@ public:
     OutputBlocks(const OutputBlocks&) = delete;
     OutputBlocks& operator=(const OutputBlocks&) = delete;
 
-    // Each of these two holds the block of the piece once, for the caller to release.
+    // Each of these two holds the piece, for the caller to release.
     OutputPiece add(const _CBUFFER* buffers, int count, int64_t now);  // copies them
     OutputPiece take(size_t size, int64_t now);                        // of what was written to room()
     std::span<char> room(size_t least);
 
-    OutputBlock& make_own(size_t size);  // for one queue; it has to be held
-    static void hold(OutputBlock& block) { ++block.holders; }
-    void release(OutputBlock& block) {
-        if (--block.holders == 0) free(block);
+    OutputBlock& make_own(size_t size);  // for one queue; pieces of it have to be held
+    static void hold(const OutputPiece& piece) { piece.block->wanted += piece.size(); }
+    void release(const OutputPiece& piece) { release(*piece.block, piece.size()); }
+    void release(OutputBlock& block, size_t size) {
+        if (size && (block.wanted -= size) == 0) free(block);
     }
 
     // Gives some of the memory back that a backlog has left. True: there is more, for the next pass.
@@ -95,10 +96,11 @@ public:
     static std::atomic<int64_t> total;
 
 private:
-    void append(const OutputPiece& piece);
-    void leave_block();
+    void leave_blocks();
+    void move_to_own(size_t first, size_t last, size_t size);
 
     OutputBlocks& blocks_;
     size_t size_ = 0;
     std::deque<OutputPiece> pieces_;  // with a million of them, adding one still costs the same
+    size_t settled_ = 0;              // of them, which won't move any more
 };

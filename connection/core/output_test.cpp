@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <string>
 
 namespace {
@@ -15,7 +16,7 @@ protected:
     void add(OutputQueue& queue, const std::string& text, int64_t now = 0) {
         const OutputPiece piece = block_of(text, now);
         queue.add(piece, false);
-        blocks.release(*piece.block);
+        blocks.release(piece);
         OutputQueue::total += static_cast<int64_t>(text.size());
     }
     // Takes what a peer would read, at most so much at a time.
@@ -64,11 +65,40 @@ TEST_F(Output, WhatASlowPeerWantsOfAllIsAllThatItKeeps) {
             OutputQueue::total += static_cast<int64_t>(text.size());
             expected += text;
         }
-        blocks.release(*piece.block);
+        blocks.release(piece);
     }
     EXPECT_LT(blocks.size(), 4 * OutputBlocks::block_size);  // of 24
     EXPECT_EQ(first.oldest(), 0);
     EXPECT_EQ(drain(first, 1000), expected);
+    EXPECT_EQ(OutputQueue::total, total_before);
+    EXPECT_EQ(blocks.size(), OutputBlocks::block_size);
+}
+
+TEST_F(Output, SlowPeersShareWhatTheyWantUntilOneIsLeft) {
+    std::deque<OutputQueue> slow;
+    for (int i = 0; i < 40; ++i) slow.emplace_back(blocks);
+    std::vector<std::string> expected(slow.size());
+    size_t all = 0;
+    const auto add_to_a_tenth = [&](size_t count) {
+        for (size_t i = 0; i < count; ++i) {
+            const std::string text = std::to_string(i) + std::string(300, 'x');
+            const OutputPiece piece = block_of(text);
+            for (size_t k = i % 10; k < slow.size(); k += 10) {
+                slow[k].add(piece, true);
+                OutputQueue::total += static_cast<int64_t>(text.size());
+                expected[k] += text;
+            }
+            blocks.release(piece);
+            all += text.size();
+        }
+    };
+    add_to_a_tenth(20'000);
+    EXPECT_LT(blocks.size(), all * 3 / 2) << "copies would be four times as much";
+    for (size_t k = 1; k < slow.size(); ++k) EXPECT_EQ(drain(slow[k], 100'000), expected[k]);
+    while (slow.size() > 1) slow.pop_back();
+    add_to_a_tenth(2000);
+    EXPECT_LT(blocks.size(), all / 5);
+    EXPECT_EQ(drain(slow[0], 100'000), expected[0]);
     EXPECT_EQ(OutputQueue::total, total_before);
     EXPECT_EQ(blocks.size(), OutputBlocks::block_size);
 }

@@ -301,7 +301,7 @@ int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     const OutputPiece piece = blocks.add(buffers, count, lib().now);
     OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
     const Taken taken = take_piece(piece);
-    blocks.release(*piece.block);
+    blocks.release(piece);
     if (taken == Taken::BeyondHighWater) tell_high_water();
     return CONN_SUCCESS;
 }

@@ -43,7 +43,7 @@ int ConnLib::write_all(CONN_HANDLE* const* handles, int count, Packets make_pack
         const _CBUFFER packets{piece.data(), piece.size()};
         note(port->protocol()->ConnPort::Send(&packets, 1, nullptr));  // to the layer below it
     }
-    if (piece.block) output_blocks.release(*piece.block);
+    if (piece.block) output_blocks.release(piece);
     OutputQueue::total.fetch_add(added, std::memory_order_relaxed);
     for (auto& each : full) {
         const Visit port(std::move(each));
@@ -69,7 +69,7 @@ int ConnLib::WritePackets(CONN_HANDLE* const* handles, int count, const char* be
             if (begin < piece.data() || end > piece.data() + piece.size()) continue;
             piece.begin += static_cast<size_t>(begin - piece.data());
             piece.end = piece.begin + size;
-            OutputBlocks::hold(*piece.block);
+            OutputBlocks::hold(piece);
             return piece;
         }
         const _CBUFFER packets{begin, size};
