@@ -171,7 +171,7 @@ private:
     bool read_file() {
         const std::string name = file_name(first_file_);
         const auto content = read_spool_file(name.c_str());
-        if (!content && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) return false;
+        if (!content && is_passing_shortage(errno)) return false;
         std::string_view rest = content ? *content : std::string_view();
         while (const auto record = next_spool_record(rest)) {
             T item{};

@@ -1,11 +1,13 @@
 #include "foundation/containers/spool_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
 #include <cerrno>
 #include <cstdint>
+#include <utility>
 
 #include "foundation/bytes.h"
 
@@ -21,9 +23,9 @@ std::array<char, head_size> record_head(size_t length) {
     return head;
 }
 
-// What waits in a queue may be for few eyes.
+// What waits in a queue may be for few eyes, and goes into nothing that others have put there.
 FILE* create_private_file(const char* name) {
-    const int descriptor = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+    const int descriptor = open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     FILE* file = descriptor >= 0 ? fdopen(descriptor, "wb") : nullptr;
     if (!file && descriptor >= 0) close(descriptor);
     return file;
@@ -55,14 +57,31 @@ void append_spool_record(std::string& records, std::initializer_list<std::string
     for (const std::string_view piece : pieces) records += piece;
 }
 
+int open_spool_file(const char* name, int flags) {
+    const int descriptor = open(name, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+    struct stat status;
+    if (descriptor < 0 || (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode))) return descriptor;
+    close(descriptor);
+    errno = ENOTSUP;
+    return -1;
+}
+
 std::optional<std::string> read_spool_file(const char* name) {
-    FILE* file = fopen(name, "rbe");
-    if (!file) return std::nullopt;
+    const int descriptor = open_spool_file(name, O_RDONLY);
+    if (descriptor < 0) return std::nullopt;
     std::string content;
     char block[65536];
-    while (const size_t size = fread(block, 1, sizeof block, file)) content.append(block, size);
-    fclose(file);
-    return content;
+    ssize_t size;
+    while ((size = read(descriptor, block, sizeof block)) > 0)
+        content.append(block, static_cast<size_t>(size));
+    const int error = errno;
+    close(descriptor);
+    errno = error;
+    return size == 0 ? std::optional(std::move(content)) : std::nullopt;
+}
+
+bool is_passing_shortage(int error) {
+    return error == EMFILE || error == ENFILE || error == ENOMEM;
 }
 
 std::optional<std::string_view> next_spool_record(std::string_view& rest) {

@@ -28,8 +28,14 @@ private:
 // The same in memory: adds a record that consists of these pieces.
 void append_spool_record(std::string& records, std::initializer_list<std::string_view> pieces);
 
-// The whole file, or as much of it as can be read; nothing, with errno set, when it can't be opened.
+// Others may write to the folder, too: this opens regular files only, and waits for nobody. The descriptor,
+// or -1 with errno set. `flags` as for open().
+int open_spool_file(const char* name, int flags);
+
+// The whole file, damaged or not; nothing, with errno set, when it can't be read. Its records still count
+// then: keep the file, and try again a second later if only descriptors or memory were short.
 std::optional<std::string> read_spool_file(const char* name);
+bool is_passing_shortage(int error);
 
 // Takes the first record off `rest`. Where there is none, it goes on to the next place that looks like one;
 // nothing when there is no such place.

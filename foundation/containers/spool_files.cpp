@@ -24,6 +24,14 @@ bool is_still_there(int descriptor, const std::string& path) {
            opened.st_dev == present.st_dev && opened.st_ino == present.st_ino;
 }
 
+// By their times the next run knows their order.
+void copy_times(const std::string& from, const std::string& to) {
+    struct stat status;
+    if (stat(from.c_str(), &status) != 0) return;
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    utimensat(AT_FDCWD, to.c_str(), times, 0);
+}
+
 // Reads what path_of() made of a place and a label; other names give nothing that it would make them of.
 void take_apart(const char* name, SpoolFile& file) {
     char run[g_uuid_text_size] = "", number[256] = "";
@@ -53,7 +61,7 @@ SpoolFiles::~SpoolFiles() {
 bool SpoolFiles::claim() {
     const std::string path = name_ + ".lock";
     while (lock_ < 0) {
-        const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+        const int descriptor = open_spool_file(path.c_str(), O_RDWR | O_CREAT);
         if (descriptor < 0) return false;
         if (flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
             const int error = errno;
@@ -68,6 +76,36 @@ bool SpoolFiles::claim() {
             close(descriptor);
         }
     }
+    return true;
+}
+
+bool SpoolFiles::move(const std::string& name) {
+    SpoolFiles next(name);
+    if (!next.claim()) return false;
+    std::vector<SpoolFile> copies;
+    for (const SpoolFile& file : files_) {
+        SpoolFile& copy = copies.emplace_back(file);
+        copy.path = next.path_of(file.place, file.label);
+        if (link(file.path.c_str(), copy.path.c_str()) == 0) continue;
+        const auto records = read_spool_file(file.path.c_str());  // it may lie on another disk
+        if (records && next.write(copy, *records)) {
+            copy_times(file.path, copy.path);
+            continue;
+        }
+        const int error = errno;
+        for (const SpoolFile& made : copies) unlink(made.path.c_str());
+        errno = error;
+        return false;
+    }
+    auto copy = copies.begin();
+    for (SpoolFile& file : files_) {
+        unlink(file.path.c_str());
+        file.path = copy++->path;
+    }
+    files_.splice(files_.end(), next.files_);
+    size_ += next.size_;
+    name_.swap(next.name_);
+    std::swap(lock_, next.lock_);
     return true;
 }
 
@@ -87,7 +125,9 @@ void SpoolFiles::find_earlier_files() {
         if (!file.path.starts_with(name_)) continue;
         take_apart(file.path.c_str() + name_.size(), file);
         struct stat status;
-        if (file.path != path_of(file.place, file.label) || lstat(file.path.c_str(), &status) != 0) continue;
+        if (file.path != path_of(file.place, file.label) || lstat(file.path.c_str(), &status) != 0 ||
+            !S_ISREG(status.st_mode))
+            continue;
         file.size = static_cast<uint64_t>(status.st_size);
         places.insert(file.place);
         found.push_back({status.st_mtim, std::move(file)});
@@ -125,9 +165,8 @@ bool SpoolFiles::write(SpoolFile& file, std::string_view records) const {
 }
 
 const SpoolFile* SpoolFiles::add(std::string_view records, uint64_t label) {
-    SpoolFile file{"", 0, label, run_ + '-' + std::to_string(next_number_)};
+    SpoolFile file{"", 0, label, run_ + '-' + std::to_string(next_number_++)};
     if (!claim() || !write(file, records)) return nullptr;
-    next_number_++;
     size_ += file.size;
     return &files_.emplace_back(std::move(file));
 }
@@ -137,7 +176,7 @@ SpoolFiles::Place SpoolFiles::find(const SpoolFile& file) {
 }
 
 bool SpoolFiles::append(const SpoolFile& file, std::string_view records) {
-    const int descriptor = open(file.path.c_str(), O_WRONLY | O_APPEND | O_NOFOLLOW | O_CLOEXEC);
+    const int descriptor = open_spool_file(file.path.c_str(), O_WRONLY | O_APPEND);
     if (descriptor < 0) return false;
     size_t written = 0;
     ssize_t count = 0;
@@ -167,15 +206,12 @@ bool SpoolFiles::set_label(const SpoolFile& file, uint64_t label) {
 }
 
 bool SpoolFiles::split(const SpoolFile& file, const std::vector<Part>& parts) {
-    struct stat whole {};
-    stat(file.path.c_str(), &whole);
-    const timespec times[] = {whole.st_atim, whole.st_mtim};
     std::list<SpoolFile> made;
     for (const Part& part : parts) {
         SpoolFile& next = made.emplace_back(
             SpoolFile{"", 0, part.label, file.place + '.' + std::to_string(made.size() + 1)});
         if (write(next, part.records)) {
-            utimensat(AT_FDCWD, next.path.c_str(), times, 0);
+            copy_times(file.path, next.path);
             continue;
         }
         const int error = errno;
@@ -191,6 +227,10 @@ bool SpoolFiles::split(const SpoolFile& file, const std::vector<Part>& parts) {
 
 void SpoolFiles::remove(const SpoolFile& file) {
     unlink(file.path.c_str());
+    leave(file);
+}
+
+void SpoolFiles::leave(const SpoolFile& file) {
     size_ -= file.size;
     files_.erase(find(file));
 }
@@ -198,7 +238,9 @@ void SpoolFiles::remove(const SpoolFile& file) {
 size_t SpoolFiles::limit(uint64_t size) {
     size_t lost = 0;
     while (size_ > size) {
-        lost += count_spool_records(read_spool_file(files_.front().path.c_str()).value_or(""));
+        const auto records = read_spool_file(files_.front().path.c_str());
+        if (!records) break;
+        lost += count_spool_records(*records);
         remove(files_.front());
     }
     return lost;

@@ -6,8 +6,15 @@
 //     ...
 //     while (!files.list().empty()) {         // perhaps in the next run
 //         const SpoolFile& oldest = files.list().front();
-//         send(read_spool_file(oldest.path.c_str()));
-//         files.remove(oldest);
+//         if (const auto found = read_spool_file(oldest.path.c_str())) {
+//             send(*found);
+//             files.remove(oldest);
+//         } else if (is_passing_shortage(errno)) {
+//             break;                          // and try again in a second
+//         } else {
+//             tell(oldest.path, errno);       // once, as this run doesn't meet it again
+//             files.leave(oldest);
+//         }
 //     }
 #pragma once
 
@@ -36,6 +43,11 @@ public:
     // another process (or queue) has it: ask again later. Until then the list is empty and nothing is added.
     bool claim();
 
+    // Goes on under another name, in another folder perhaps, and takes the files along. On failure all stays
+    // as it was, and errno tells why.
+    bool move(const std::string& name);
+    const std::string& name() const { return name_; }
+
     const std::list<SpoolFile>& list() const { return files_; }  // oldest first
     uint64_t size() const { return size_; }                      // bytes of all
 
@@ -51,7 +63,9 @@ public:
     bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
 
     void remove(const SpoolFile& file);
-    // Removes the oldest until no more bytes than these are left, and tells how many records that cost.
+    void leave(const SpoolFile& file);  // takes it off the list only: it stays on disk, for the next run
+    // Removes the oldest until no more bytes than these are left, and tells how many records that cost. It
+    // ends early, with errno set, at one that can't be read.
     size_t limit(uint64_t size);
 
 private:
@@ -61,7 +75,7 @@ private:
     void find_earlier_files();
     bool write(SpoolFile& file, std::string_view records) const;
 
-    const std::string name_;
+    std::string name_;
     std::string run_;  // its UUID
     unsigned long next_number_ = 0;
     int lock_ = -1;  // the descriptor of NAME.lock, while the name is ours

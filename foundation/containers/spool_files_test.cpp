@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <csignal>
@@ -118,6 +119,64 @@ TEST_F(SpooledFiles, AreNotDoubledByAnInterruptedSplit) {
     }
     EXPECT_THAT(texts_of_next_run(), ElementsAre("a", "b"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+}
+
+TEST_F(SpooledFiles, MoveToAnotherFolder) {
+    const fs::path other = folder / "other", other_disk = fs::path("/dev/shm") / folder.filename();
+    for (const fs::path& next : {other, other_disk}) {
+        fs::create_directory(next);
+        {
+            SpoolFiles files(name);
+            for (int i = 0; i < 3; i++) files.add(records({std::to_string(i)}), i);
+            const SpoolFile& oldest = files.list().front();
+            EXPECT_FALSE(files.move(folder / "missing" / "queue"));
+            EXPECT_EQ(errno, ENOENT);
+            EXPECT_THAT(texts(files), ElementsAre("0", "1", "2"));
+            EXPECT_TRUE(files.move(next / "queue"));
+            EXPECT_EQ(&oldest, &files.list().front());
+            files.add(records({"3"}));
+            EXPECT_THAT(texts(files), ElementsAre("0", "1", "2", "3"));
+        }
+        EXPECT_THAT(texts_of_next_run(), IsEmpty());
+        SpoolFiles moved(next / "queue");
+        EXPECT_TRUE(moved.claim());
+        EXPECT_THAT(texts(moved), ElementsAre("0", "1", "2", "3"));
+    }
+    fs::remove_all(other_disk);
+}
+
+TEST_F(SpooledFiles, WaitForTheNextRunWhenTheyCannotBeRead) {
+    {
+        SpoolFiles files(name);
+        const SpoolFile& oldest = *files.add(records({"a"}));
+        files.add(records({"b"}));
+        const std::string path = oldest.path;
+        fs::rename(path, path + ".kept");
+        fs::create_symlink(path + ".kept", path);
+        EXPECT_EQ(files.limit(0), 0u);
+        EXPECT_EQ(errno, ELOOP);
+        files.leave(oldest);
+        EXPECT_THAT(texts(files), ElementsAre("b"));
+        EXPECT_EQ(files.size(), records({"b"}).size());
+        fs::rename(path + ".kept", path);
+    }
+    EXPECT_THAT(texts_of_next_run(), ElementsAre("a", "b"));
+}
+
+TEST_F(SpooledFiles, AreNoPipesThatSomebodyElseMade) {
+    SpoolFiles files(name);
+    const std::string first = files.add(records({"a"}))->path;
+    std::string second = first;
+    second.replace(second.rfind("-0.") + 1, 1, "1");
+    for (const std::string& planted : {first, second}) {
+        fs::remove(planted);
+        ASSERT_EQ(mkfifo(planted.c_str(), 0666), 0);
+    }
+    EXPECT_FALSE(read_spool_file(first.c_str()));
+    EXPECT_FALSE(files.append(files.list().front(), records({"b"})));
+    EXPECT_FALSE(files.add(records({"c"})));
+    EXPECT_TRUE(files.add(records({"c"}))) << "under another name";
+    EXPECT_THAT(texts(files), ElementsAre("c"));
 }
 
 TEST_F(SpooledFiles, StayAsTheyWereWhenTheDiskIsFull) {
