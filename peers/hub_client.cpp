@@ -18,8 +18,8 @@ constexpr int answer_time = 2000;
 // Registers with the hub as soon as it is connected, and makes forms of what arrives.
 class HubConnection : public PeerConnection {
 public:
-    // `id` comes back from the connection library beside this object.
-    int open(const CONN_ADDRESS& address, uint64_t id = 0);
+    // `transport` has texts only. `id` comes back from the connection library beside this object.
+    int open(const CONN_ADDRESS& address, const TKVList* transport, uint64_t id = 0);
     int send(const _TQVMessage* form);
     bool was_reached() const { return stage_ != Stage::Opening; }
     bool is_registered() const { return is_connected() && stage_ == Stage::Registered; }
@@ -37,16 +37,21 @@ private:
     }
 
     enum class Stage { Opening, Reached, Registered } stage_ = Stage::Opening;
-    std::deque<uint64_t> ends_;  // of messages in the stream of bytes, until the system has taken them
+    uint64_t written_ = 0;       // bytes of all messages
+    std::deque<uint64_t> ends_;  // of those that may not have arrived, as written_ was then
 };
 
-int HubConnection::open(const CONN_ADDRESS& address, uint64_t id) {
+int HubConnection::open(const CONN_ADDRESS& address, const TKVList* transport, uint64_t id) {
     static constexpr int keep_alive = 10;  // seconds
     stage_ = Stage::Opening;
+    written_ = 0;
     ends_.clear();
     const XKVListOwner properties(XKVListCreate());
     XKVListAddString(properties.get(), "protocol", "addp");
     XKVListAddInt(properties.get(), "addp-timeout", keep_alive);
+    XKVList* const section = transport ? XKVListCreateList(properties.get(), "transport") : nullptr;
+    for (const TKVPair* pair = section ? transport->list : nullptr; pair; pair = pair->kv_next)
+        XKVListAddString(section, TKVListKey(pair), TKVListStringValue(pair));
     CONN_CREATE how{};
     how.protoid = CONN_PROTO_ADDP;
     how.proto_params = properties.get();
@@ -57,14 +62,17 @@ int HubConnection::open(const CONN_ADDRESS& address, uint64_t id) {
 int HubConnection::send(const _TQVMessage* form) {
     const std::string packed = pack_hub_message(form);
     if (packed.empty() || !PeerConnection::send(packed.data(), packed.size())) return -1;
-    unsent_messages();
-    ends_.push_back(taken() + unsent());
+    constexpr size_t length_size = 4;  // goes before each message
+    written_ += length_size + packed.size();
+    ends_.push_back(written_);
+    constexpr size_t some = 256;  // asking the system each time would cost more than sending
+    if (ends_.size() % some == 0) unsent_messages();
     return 0;
 }
 
 size_t HubConnection::unsent_messages() {
-    const uint64_t left = taken();
-    while (!ends_.empty() && ends_.front() <= left) ends_.pop_front();
+    const uint64_t waiting = unconfirmed();
+    while (!ends_.empty() && ends_.front() + waiting <= written_) ends_.pop_front();
     return ends_.size();
 }
 
@@ -121,7 +129,7 @@ int qvOpenServer(const char* host, int port, qvMessageCallback callback, TQVOpen
     const bool waits = mode == QV_OPENMODE_SYNC;
     if (waits && ConnAddressGetSockAddr(&name, &address) >= CONN_ERROR_INIT) return -1;
     auto client = std::make_unique<Client>(callback);
-    if (client->open(waits ? address : name, Client::id) != 0) return -1;
+    if (client->open(waits ? address : name, nullptr, Client::id) != 0) return -1;
     Client& hub = *client.release();
     const int handle = hub.handle();
     if (!waits) return handle;
@@ -154,6 +162,7 @@ int qvCloseServer(int handle) {
 class QVServerPair::Cluster final : public CGCluster {
 public:
     Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time);
+    ~Cluster() override { disconnect(); }
 
     HubConnection* registered_member() const;
 
@@ -173,8 +182,11 @@ private:
 
 class QVServerPair::Cluster::Member final : public CGClusterServer, public HubConnection {
 public:
-    Member(const TGClusterServerDef& def, const char* name, Cluster& cluster)
-        : CGClusterServer(def), report_("hub", name), cluster_(cluster) {}
+    Member(const TGClusterServerDef& def, const char* name, const TKVList* transport, Cluster& cluster)
+        : CGClusterServer(def),
+          transport_(transport ? TKVListDup(transport) : nullptr),
+          report_("hub", name),
+          cluster_(cluster) {}
 
     bool rests() const { return g_clock64() < next_try_; }
 
@@ -183,13 +195,17 @@ public:
         CONN_ADDRESS address;
         if (ConnInitHostPortAddress(&address, get_host(), get_port()) >= CONN_ERROR_INIT)
             return failed("its address is wrong");
-        if (open(address) != 0) return failed(ConnLastFailure().reason.c_str());
+        if (open(address, transport_.get()) != 0) return failed(ConnLastFailure().reason.c_str());
         set_socket(handle());
         return 0;
     }
     int disconnect() override {
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
-        close();
+        if (!handle()) return 0;
+        TQVBaseConsumer* const consumer = cluster_.consumer_;
+        const size_t unsent = unsent_messages();
+        consumer&& unsent ? reset() : close();  // what is sent elsewhere must not arrive here as well
+        if (consumer) consumer->OnLoss(unsent);
         return 0;
     }
     int handle_connection_confirmation() override {
@@ -207,15 +223,13 @@ private:
     void heard(_TQVMessage* form) override {
         if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
     }
-    void lost(const char* reason) override {
-        if (cluster_.consumer_) cluster_.consumer_->OnLoss(unsent_messages());
-        cluster_.tried(failed(reason));
-    }
+    void lost(const char* reason) override { cluster_.tried(failed(reason)); }
     int failed(const char* reason) {
         report_.failed(get_host(), get_port(), reason);
         return cluster_.handle_exception(*this);
     }
 
+    const KVListOwner transport_;
     PeerReport report_;
     Cluster& cluster_;
     int64_t next_try_ = 0;  // not before, by g_clock64()
@@ -245,7 +259,8 @@ void QVServerPair::Cluster::add_member(const TKVList* server, unsigned long id, 
     def.Role = role;
     def.BackupDBID = other;
     const char* name = TKVListGetStringValue(server, "name");
-    add_server(std::make_unique<Member>(def, name ? name : "", *this));
+    add_server(
+        std::make_unique<Member>(def, name ? name : "", TKVListGetListValue(server, "transport"), *this));
 }
 
 void QVServerPair::Cluster::tried(int result) {

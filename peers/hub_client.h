@@ -21,7 +21,8 @@ class TQVBaseConsumer {
 public:
     virtual ~TQVBaseConsumer() = default;
     virtual void OnMessage(_TQVMessage* form) = 0;
-    // The connection to a hub is lost, and so many of the messages sent last never left this process whole.
+    // The connection to a hub is lost or given up, and so many of the messages sent last don't arrive there:
+    // its system hasn't confirmed them whole. What it has, a hub may still not have read when it died.
     virtual void OnLoss(size_t) {}
 };
 
@@ -29,14 +30,15 @@ public:
 // It runs in the connection-library instance of the thread that made it.
 class QVServerPair {
 public:
-    // `servers` as logCreateClusterEx makes it; the consumer may be absent. The time is in milliseconds.
+    // `servers` as logCreateClusterEx makes it, each with the parameters of its section "transport", if there
+    // is one. The consumer may be absent. The time is in milliseconds.
     QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time = 10'000);
-    ~QVServerPair();
+    ~QVServerPair();  // gives the connection up
 
     bool is_registered() const;         // a hub has confirmed this client
     int send(const _TQVMessage* form);  // 0, or -1 while no hub has
     size_t unsent() const;              // bytes that wait for the network
-    size_t unsent_messages();           // those of which the system hasn't taken every byte
+    size_t unsent_messages();           // as OnLoss() would tell; those that arrived count a little longer
 
 private:
     class Cluster;

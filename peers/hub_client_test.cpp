@@ -96,7 +96,9 @@ TEST_F(HubClient, ACallbackMayCloseItsConnection) {
 class HubPair : public HubClient {
 protected:
     struct Consumer : TQVBaseConsumer {
+        size_t lost = 0;
         void OnMessage(_TQVMessage* form) override { hear(form); }
+        void OnLoss(size_t unsent) override { lost += unsent; }
     };
     static KVListOwner servers(int primary, int backup) {
         return KVListOwner(TKVListFromString(
@@ -160,6 +162,35 @@ TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
     hub.drop();
     poll_until([&] { return !pair.is_registered(); });
     EXPECT_EQ(logged_events, (std::vector{4503, 4504, 4502, 4503, 4504})) << "a refusal is told once";
+}
+
+// The system takes megabytes for a hub that doesn't read, and after a plain close goes on sending them.
+TEST_F(HubPair, TakesBackWhatTheHubsSystemHasNoRoomFor) {
+    const QVMessageOwner form = message_of_type(301);
+    form->lDataLength = 10'000;
+    form->pvData = static_cast<unsigned char*>(calloc(10'000, 1));
+    const size_t count = 1000, size = 4 + pack_hub_message(form.get()).size();
+    for (const bool hub_dies : {false, true}) {
+        consumer.lost = 0;
+        StandInHub hub;
+        auto pair = std::make_unique<QVServerPair>(servers(hub.port(), 1).get(), &consumer);
+        ASSERT_TRUE(registers(*pair, hub));
+        for (size_t i = 0; i < count; i++) ASSERT_EQ(pair->send(form.get()), 0);
+        size_t arrived = 0;
+        EXPECT_TRUE(poll_until([&] {
+            const size_t before = std::exchange(arrived, hub.unread() / size);
+            return arrived > 0 && arrived == before && arrived + pair->unsent_messages() == count;
+        }));
+        if (hub_dies) {
+            hub.drop();
+            EXPECT_TRUE(poll_until([&] { return !pair->is_registered(); }));
+        } else {
+            pair.reset();
+            for (size_t i = 0; i < arrived; i++) EXPECT_EQ(hub.read().size() + 4, size);
+            EXPECT_TRUE(hub.read().empty());
+        }
+        EXPECT_EQ(arrived + consumer.lost, count);
+    }
 }
 
 TEST_F(HubPair, LeavesAHubThatDoesNotAnswer) {

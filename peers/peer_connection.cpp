@@ -28,6 +28,7 @@ int PeerConnection::open(const CONN_ADDRESS& address, CONN_CREATE how) {
     const int result = ConnConnect(&how, on_event, &address, &handle_);
     if (result >= CONN_ERROR_INIT) return result;
     state_ = State::Connecting;
+    sent_ = 0;
     return 0;
 }
 
@@ -40,6 +41,12 @@ void PeerConnection::close_when_sent() {
     close(1);
 }
 
+void PeerConnection::reset() {
+    const linger at_once{1, 0};
+    if (handle_) setsockopt(handle(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    close();
+}
+
 void PeerConnection::close(int flags) {
     if (state_ == State::Closed) return;
     ConnClose(handle_, flags);
@@ -48,18 +55,31 @@ void PeerConnection::close(int flags) {
 }
 
 bool PeerConnection::send(const void* data, size_t size) {
-    return is_connected() && ConnWrite(handle_, data, size, nullptr) < CONN_ERROR_INIT;
+    if (!is_connected() || ConnWrite(handle_, data, size, nullptr) >= CONN_ERROR_INIT) return false;
+    sent_ = taken() + waiting();
+    return true;
 }
 
 size_t PeerConnection::unsent() const {
+    return is_connected() ? waiting() : 0;
+}
+
+size_t PeerConnection::waiting() const {
     int size = 0;
-    if (is_connected()) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
+    if (handle_) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
     return static_cast<size_t>(size);
 }
 
 uint64_t PeerConnection::taken() const {
     const connection* record = handle_ ? conn_find_no_lock(handle()) : nullptr;
     return record ? record->conn_bytes_sent : 0;
+}
+
+// After a failure the library has dropped what waited, and only the first of these still counts it. Over TLS
+// the first is too small, as the system takes more bytes than a message has.
+uint64_t PeerConnection::unconfirmed() const {
+    const uint64_t not_taken = sent_ - std::min(sent_, taken());
+    return std::max<uint64_t>(not_taken, waiting()) + (handle_ ? conn_unacknowledged(handle()) : 0);
 }
 
 void PeerConnection::start_timer(int milliseconds) {

@@ -21,6 +21,7 @@ public:
     int open(const CONN_ADDRESS& address, CONN_CREATE how);
     void close();            // drops what was not sent
     void close_when_sent();  // the thread goes on polling for that
+    void reset();            // also takes back what the peer's system has no room for
 
     bool is_connecting() const { return state_ == State::Connecting; }
     bool is_connected() const { return state_ == State::Connected; }
@@ -28,7 +29,7 @@ public:
 
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
-    uint64_t taken() const;  // bytes that the system has taken; a lost connection still knows it
+    uint64_t unconfirmed() const;  // bytes that the peer's system may not have; a lost connection still knows
 
     // Polls this one connection for as long as `pending` says, at most so many milliseconds; with 0, once.
     // False when the object was destroyed meanwhile.
@@ -46,9 +47,12 @@ protected:
 private:
     enum class State { Closed, Connecting, Connected, Lost };
     static int on_event(CONN_EVENT* event);
+    uint64_t taken() const;  // bytes, by the system
+    size_t waiting() const;  // for it
     void close(int flags);
 
     CONN_HANDLE* handle_ = nullptr;
     State state_ = State::Closed;
+    uint64_t sent_ = 0;  // where the last message ends, as the system counts the bytes that it takes
     std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
 };

@@ -3,6 +3,7 @@
 
 #include <arpa/inet.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -61,6 +62,10 @@ public:
     bool has_visitor() const {  // whom accept() would let in at once
         pollfd door{listener_, POLLIN, 0};
         return poll(&door, 1, 0) > 0;
+    }
+    size_t unread() const {  // bytes that its system has taken for it
+        int size = 0;
+        return ioctl(client_, FIONREAD, &size) == 0 ? static_cast<size_t>(size) : 0;
     }
     void drop() {
         if (client_ >= 0) close(client_);

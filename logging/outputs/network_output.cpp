@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "foundation/containers/spool_file.h"
 #include "foundation/threads/process_end.h"
@@ -15,8 +16,9 @@ using std::chrono::steady_clock;
 constexpr size_t most_unsent = 256 << 10;   // bytes; then this is the better place to wait
 constexpr uint64_t most_on_disk = 1 << 30;  // bytes
 constexpr auto time_to_spool = std::chrono::milliseconds(500);
-constexpr int tick_time = 1000;  // milliseconds
-constexpr int soon = 10;         // milliseconds
+constexpr auto time_to_confirm = std::chrono::milliseconds(100);  // a system waits, to confirm more at once
+constexpr int tick_time = 1000;                                   // milliseconds
+constexpr int soon = 10;                                          // milliseconds
 
 // What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
 // and could bring on the next.
@@ -27,7 +29,7 @@ std::string spool_name(std::string application, const TLogOptions& options) {
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
 }
 
-std::shared_ptr<TLogCluster> copy_of(const TLogCluster* hubs) {
+std::shared_ptr<const TLogCluster> copy_of(const TLogCluster* hubs) {
     return {TKVListDup(hubs), TKVListFree};
 }
 }  // namespace
@@ -36,13 +38,18 @@ std::shared_ptr<TLogCluster> copy_of(const TLogCluster* hubs) {
 
 NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* hubs,
                              const TLogOptions& options, int retry_time)
-    : retry_time_(retry_time), files_(spool_name(application, options)), loop_("log network") {
+    : application_(application),
+      retry_time_(retry_time),
+      files_(spool_name(application, options)),
+      spool_(files_->name()),
+      loop_("log network") {
     loop_.post([this, hubs = copy_of(hubs)] {
         sends_records = true;
         files_->claim();
-        follow(hubs.get());
+        follow(hubs);
         tick_ = loop_.every(tick_time, [this] {
             files_->claim();  // another process may have had the name
+            if (files_->name() != spool_ && files_->list().empty()) files_->move(spool_);
             can_spool_ = true;
             work();
         });
@@ -59,25 +66,38 @@ void NetworkOutput::write(const TLogMessage& record, std::string_view packed) {
     if (waiting_.add(packed)) loop_.post([this] { work(); });
 }
 
-void NetworkOutput::configure(const TLogOptions&, const TLogCluster* hubs) {
-    loop_.post([this, hubs = copy_of(hubs)] { follow(hubs.get()); });
+void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hubs) {
+    loop_.post([this, spool = spool_name(application_, options), hubs = copy_of(hubs)] {
+        if (!files_) return;
+        if (std::exchange(spool_, spool) != spool) use_folder();
+        follow(hubs);
+    });
 }
 
 void NetworkOutput::end() {
     loop_.post([this] {
-        if (!send_until_) send_until_ = end_deadline() - time_to_spool;
+        is_ending_ = true;
+        send_until_ = std::min(send_until_, end_deadline() - time_to_spool);
         work();
     });
 }
 
 // ---- sending ----------------------------------------------------------------------------------------------
 
-void NetworkOutput::follow(const TLogCluster* hubs) {
-    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs), free);
-    if (!files_ || hubs_ == text.get()) return;
+void NetworkOutput::follow(std::shared_ptr<const TLogCluster> hubs) {
+    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs.get()), free);
+    if (hubs_ == text.get()) return;
     hubs_ = text.get();
-    if (hub_) OnLoss(hub_->unsent_messages());
-    hub_ = std::make_unique<QVServerPair>(hubs, this, retry_time_);
+    next_hubs_ = std::move(hubs);
+    if (!hub_) return connect();
+    send_until_ = std::min(send_until_, steady_clock::now());
+    work();
+}
+
+void NetworkOutput::connect() {
+    hub_.reset();
+    hub_ = std::make_unique<QVServerPair>(std::exchange(next_hubs_, nullptr).get(), this, retry_time_);
+    send_until_ = steady_clock::time_point::max();
 }
 
 void NetworkOutput::OnMessage(_TQVMessage*) {
@@ -92,15 +112,20 @@ void NetworkOutput::OnLoss(size_t unsent) {
 
 void NetworkOutput::work() {
     if (!files_) return;
+    const auto now = steady_clock::now();
     if (hub_->is_registered()) see_what_left(hub_->unsent_messages());
-    while (send_next()) {
+    while (now < send_until_ && send_next()) {
     }
     if (can_spool_ && (waiting_.size() >= WaitingRecords::many || !newest_.empty())) spool();
 
     const bool is_done = block_.empty() && files_->list().empty() && newest_.empty() && waiting_.size() == 0;
-    if (send_until_ && (!hub_->is_registered() || steady_clock::now() >= *send_until_ || is_done))
+    const bool may_leave = !hub_->is_registered() ||
+                           (now >= send_until_ && (ends_.empty() || now - send_until_ >= time_to_confirm));
+    if (is_ending_ && (is_done || may_leave))
         finish();
-    else if (send_until_ || (!is_done && hub_->is_registered()))
+    else if (next_hubs_ && may_leave)
+        connect();
+    else if (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered()))
         soon_ = loop_.after(soon, [this] { work(); });
 }
 
@@ -131,19 +156,30 @@ bool NetworkOutput::take_block() {
     while (!files_->list().empty()) {
         const SpoolFile& oldest = files_->list().front();
         auto records = read_spool_file(oldest.path.c_str());
-        if (!records && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) return false;
-        if (records && records->size() > oldest.label) {
+        if (!records) {
+            if (!leave_oldest_file()) return false;
+            continue;
+        }
+        if (records->size() > oldest.label) {
             block_ = std::move(*records);
             block_file_ = &oldest;
             sent_ = left_ = oldest.label;
             return true;
         }
-        if (!records) tell_log_trouble("%s is lost: %s", oldest.path.c_str(), strerror(errno));
         files_->remove(oldest);
     }
     block_.swap(newest_);
     if (block_.empty()) block_ = waiting_.take();
     return !block_.empty();
+}
+
+bool NetworkOutput::leave_oldest_file() {
+    if (is_passing_shortage(errno)) return false;
+    const SpoolFile& oldest = files_->list().front();
+    tell_log_trouble("%s can't be read, and is tried again at the next start: %s", oldest.path.c_str(),
+                     strerror(errno));
+    files_->leave(oldest);
+    return true;
 }
 
 void NetworkOutput::drop_block() {
@@ -191,6 +227,12 @@ void NetworkOutput::spool() {
     }
 }
 
+void NetworkOutput::use_folder() {
+    if (!files_->move(spool_))
+        tell_log_trouble("records for the hub go on waiting in %s-*, as %s-* can't be used: %s",
+                         files_->name().c_str(), spool_.c_str(), strerror(errno));
+}
+
 const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
     if (files_->size() + records.size() > most_on_disk) {
         size_t sent = 0;  // of the oldest file
@@ -198,7 +240,9 @@ const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
             sent = count_spool_records(std::string_view(block_).substr(0, left_));
             drop_block();
         }
-        const size_t removed = files_->limit(most_on_disk - records.size());
+        const uint64_t room = most_on_disk - records.size();
+        size_t removed = files_->limit(room);
+        while (files_->size() > room && leave_oldest_file()) removed += files_->limit(room);
         lost_on_disk_ += removed - std::min(removed, sent);
     }
     const SpoolFile* file = files_->add(records, left);
@@ -212,15 +256,15 @@ const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
 }
 
 void NetworkOutput::finish() {
-    OnLoss(hub_->unsent_messages());
+    hub_.reset();
     spool();
+    if (files_->name() != spool_ && !files_->list().empty()) use_folder();
     const std::string_view unsaved = block_file_ ? "" : std::string_view(block_).substr(left_);
     if (const size_t lost = lost_on_disk_ + count_spool_records(unsaved) + count_spool_records(newest_) +
                             count_spool_records(waiting_.take()))
         tell_log_trouble("%zu records for the hub are lost", lost);
     tick_.stop();
     soon_.stop();
-    hub_.reset();
     files_.reset();
     end_.set_value();
 }

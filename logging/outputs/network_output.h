@@ -1,6 +1,6 @@
 // Sends a log's records to the hub that its options name, as messages of type 1101. While no hub can be
-// reached they wait, on disk when they are many and also over the end of the process. What the system has
-// taken when a connection breaks may be lost, as the protocol has no acknowledgement.
+// reached they wait, on disk when they are many and also over the end of the process. What the hub's system
+// has confirmed when a connection breaks may be lost, as the protocol has no acknowledgement.
 #pragma once
 
 #include <deque>
@@ -28,13 +28,16 @@ private:
     WaitingRecords waiting_;
 
     // What follows belongs to the thread.
-    void follow(const TLogCluster* hubs);
+    void follow(std::shared_ptr<const TLogCluster> hubs);
+    void connect();
+    void use_folder();
     void OnMessage(_TQVMessage* form) override;
     void OnLoss(size_t unsent) override;  // those are sent again
     void work();  // sends what the hub takes, and moves to disk what is too much for memory
     bool send_next();
     void see_what_left(size_t unsent);  // so many records that were sent last haven't
     bool take_block();
+    bool leave_oldest_file();  // when it can't be read; false: try again later
     void drop_block();
     void send_loss_note(std::string_view neighbour);
     bool send(std::string_view packed, size_t end);  // in block_
@@ -42,8 +45,10 @@ private:
     const SpoolFile* store(std::string_view records, size_t left = 0);
     void finish();
 
+    const std::string application_;
     const int retry_time_;
-    std::string hubs_;  // as text
+    std::string hubs_;                              // as text
+    std::shared_ptr<const TLogCluster> next_hubs_;  // once the present one has confirmed what it got
     std::unique_ptr<QVServerPair> hub_;
 
     // From the oldest record to the newest: block_, files_, newest_, waiting_.
@@ -53,12 +58,14 @@ private:
     std::deque<size_t> ends_;                // of the records between these two
     const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere, and files_ is empty
     std::optional<SpoolFiles> files_;        // the label of a file is its left_
+    std::string spool_;                      // the name that they are to have
     std::string newest_;                     // on its way to a file
     bool can_spool_ = true;                  // not again at once after a failure
     int spool_error_ = 0;                    // the one last told
     size_t lost_on_disk_ = 0;                // records that had to make room for later ones
 
-    std::optional<std::chrono::steady_clock::time_point> send_until_;  // the log ends
+    bool is_ending_ = false;
+    std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
     Timer tick_;
     Timer soon_;
     Loop loop_;

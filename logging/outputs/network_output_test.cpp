@@ -125,6 +125,46 @@ TEST_F(NetworkRecords, GoToAnotherHubWhenTheLogIsToldSo) {
     expect(second, 2, 2);
 }
 
+TEST_F(NetworkRecords, FollowTheLogToAnotherFolder) {
+    write(*output(StandInHub().port()), 1, 20);
+    const TestFolder next;
+    {
+        const auto log = output(StandInHub().port());
+        options.spool = next.path;
+        log->configure(options, hub_at(1).get());
+        EXPECT_TRUE(wait_until([&] { return folder.files().empty(); }));
+        write(*log, 21, 40);
+    }
+    EXPECT_EQ(next.files().size(), 2u);
+    StandInHub hub;
+    const auto log = output(hub.port());
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 40);
+}
+
+TEST_F(NetworkRecords, ThatCannotBeReadNowAreSentByALaterRun) {
+    write(*output(StandInHub().port()), 1, 20);
+    const std::string name = folder.files().front(), file = folder.path + name, kept = folder.path + "kept";
+    {
+        StandInHub hub;
+        testing::internal::CaptureStderr();
+        const auto log = output(hub.port());
+        ASSERT_TRUE(wait_until([&] { return hub.has_visitor(); })) << "it has found the file";
+        std::filesystem::rename(file, kept);
+        std::filesystem::create_symlink(kept, file);
+        ASSERT_TRUE(hub.admit());
+        write(*log, 21, 40);
+        expect(hub, 21, 40);
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(told.find(name + " can't be read"), std::string::npos) << told;
+    }
+    std::filesystem::rename(kept, file);
+    StandInHub hub;
+    const auto log = output(hub.port());
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 20);
+}
+
 TEST_F(NetworkRecords, StayInMemoryWhenTheDiskRefusesThem) {
     options.spool = folder.path + "missing";
     StandInHub hub;
