@@ -2,8 +2,10 @@
 
 #include <cstdlib>
 
+#include "configuration/cfgobject.h"
 #include "connection/connlib.h"
 #include "foundation/containers/support_list.h"
+#include "foundation/lists/xkvlist.h"
 #include "logging/log_record.h"
 #include "peers/startup.h"
 #include "server/events.h"
@@ -54,6 +56,16 @@ bool is_same(int type, const Object* one, const Object* other) {
 
 const char* text(const char* string) {
     return string ? string : "";
+}
+
+void add_transport(TKVList* hub, XKVList* parameters) {
+    XKVList* const transport = XKVListGetListValue(parameters, "transport");
+    if (!hub || !transport) return;
+    TKVList* const copy = TKVListCreate();
+    XKVListInitScanLoop(transport);
+    while (const XKVPair* pair = XKVListNextPair(transport))
+        TKVListAddString(copy, XKVListKey(pair), XKVListStringValue(pair));
+    TKVListInsertList(hub, "transport", copy);
 }
 
 CGServerManager& server() {
@@ -196,10 +208,21 @@ KVListOwner CGCfgConnection::find_log_cluster() {
     else
         _traceHigh("Connections: No backup Quorvane\n");
 
-    return KVListOwner(logCreateClusterEx(
+    const XKVListOwner parameters(XKVListCreate());
+    if (ConfPrepareClient(application_.get(), host_.get(), connection_to(application_.get(), primary->DBID),
+                          primary.get(), host.get(), 0, nullptr, parameters.get()) != CFGNoError) {
+        // Without them it might speak in clear to whoever answers.
+        events().message(4502, "hub", text(primary->name), text(host->name), port_number(server->port),
+                         "its port or the parameters of the connection are malformed");
+        return nullptr;
+    }
+    KVListOwner hubs(logCreateClusterEx(
         host->name, port_number(server->port), primary->DBID, primary->name,
         backup_host ? backup_host->name : nullptr, backup_host ? port_number(backup_server->port) : 0,
         backup_host ? backup->DBID : 0, backup_host ? backup->name : nullptr));
+    for (const char* each : {"primary", "backup"})
+        add_transport(TKVListGetListValue(hubs.get(), each), parameters.get());
+    return hubs;
 }
 
 void CGCfgConnection::subscribe(int type) {

@@ -284,16 +284,48 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     EXPECT_EQ(client.read(), message(500)) << "those who are connected stay so";
 }
 
+void make_key(const string& file) {
+    const string command =
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=hub -keyout " + file +
+        " -out " + file + ".2 2>/dev/null; cat " + file + ".2 >>" + file;
+    ASSERT_EQ(system(command.c_str()), 0);
+}
+
+string with_log_to(int hub_port, const string& folder, const string& transport = "") {
+    return "options#log#standard=stdout,network\noptions#log#spool=" + folder +
+           "\nappServerDBIDs#3#id=default\n" + transport +
+           "[application 3]\nname=Above\ntype=42\nisServer=2\nserverInfo#hostDBID=1\nserverInfo#port=" +
+           std::to_string(hub_port) + '\n';
+}
+
 TEST_F(HubTest, ItsLogFollowsTheHubThatItIsConnectedTo) {
     StandInHub first, second;
     for (StandInHub* above : {&first, &second}) {
-        configure("options#log#standard=stdout,network\noptions#log#spool=" + folder +
-                  "\nappServerDBIDs#3#id=default\n[application 3]\nname=Above\n"
-                  "type=42\nisServer=2\nserverInfo#hostDBID=1\nserverInfo#port=" +
-                  std::to_string(above->port()) + '\n');
+        configure(with_log_to(above->port(), folder));
         service->signal(SIGHUP);
         EXPECT_TRUE(above->admit()) << log();
     }
+}
+
+TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
+    const string key = folder + "/key.pem";
+    make_key(key);
+    make_key(folder + "/impostor.pem");
+    const auto hub_with = [&](const string& certificate) {
+        const int at = free_port();
+        auto above = std::make_unique<Program>("openssl s_server -quiet -accept " + std::to_string(at) +
+                                               " -cert " + certificate);
+        EXPECT_TRUE(wait_until([&] { return Client(at).is_connected(); }));
+        configure(with_log_to(at, folder, "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n'));
+        service->signal(SIGHUP);
+        return above;
+    };
+    const auto impostor = hub_with(folder + "/impostor.pem");
+    EXPECT_TRUE(hub_says("Cannot connect to hub 'Above'"));
+    const string registration = big_endian(4, 101);
+    const auto above = hub_with(key);
+    EXPECT_TRUE(wait_until([&] { return above->said(registration); })) << log();
+    EXPECT_FALSE(impostor->said(registration));
 }
 
 TEST_F(HubTest, ASubscriberThatStopsReadingHoldsUpNobodyAndMissesNothing) {
@@ -430,13 +462,6 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     agent.ask_for(APP_RUNMODE_BACKUP);
     EXPECT_EQ(client.read(), "") << "the connection ends";
     EXPECT_FALSE(serves());
-}
-
-void make_key(const string& file) {
-    const string command =
-        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=hub -keyout " + file +
-        " -out " + file + ".2 2>/dev/null; cat " + file + ".2 >>" + file;
-    ASSERT_EQ(system(command.c_str()), 0);
 }
 
 TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
