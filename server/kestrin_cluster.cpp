@@ -214,7 +214,8 @@ void CGCfgCluster::learn_pair() {
         return;
     for (unsigned long number : {own.DBID, other.DBID})
         if (const TGClusterServerDef* def = pair.find_server(number))
-            _traceHigh("Connections: Kestrin '%s' - %s:%d\n", names_[number].c_str(), def->HostName, def->Port);
+            _traceHigh("Connections: Kestrin '%s' - %s:%d\n", names_[number].c_str(), def->HostName,
+                       def->Port);
     CGClusterManager::instance()->update_cluster(pair, factory_);
     for (auto* member = get_first_server(); member; member = get_next_server(member))
         static_cast<CGCfgClusterServer*>(member)->setServerName(names_[member->get_dbid()]);

@@ -83,6 +83,7 @@ public:
     std::string host;           // as the application named it
     int dns_request = -1;       // the look-up that a connect waits for
     int connect_flags = 0;
+    int64_t connect_end = INT64_MAX;  // when a blocking connect gives up, on g_clock64
     bool secured = false;
     ADDR_RESOLUTION_MODE resolution = RES_IPV4_V6;
     bool messages_in_place = false;  // see CONNLIB_MESSAGES_IN_PLACE

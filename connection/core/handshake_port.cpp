@@ -1,5 +1,7 @@
 #include "connection/core/handshake_port.h"
 
+#include <algorithm>
+
 #include "connection/core/connection_port.h"
 
 namespace {
@@ -21,7 +23,8 @@ void HandshakePort::end_handshake(bool agreed) {
 
 int HandshakePort::wait_for_handshake() {
     limit_.stop();  // the caller gets the result, not an event
-    const int result = connection().poll_until([this] { return !running(); }, handshake_limit);
+    const int64_t left = std::min<int64_t>(connection().connect_end - g_clock64(), handshake_limit);
+    const int result = connection().poll_until([this] { return !running(); }, static_cast<int>(left));
     if (result != CONN_SUCCESS) return conn_traced("WaitSyncConnect", result);
     return handshake_ == Handshake::done ? CONN_SUCCESS : CONN_ERROR_CONNECT;
 }

@@ -89,6 +89,8 @@ TEST_P(SocksProxy, ABlockingConnectFailsWithTheProxy) {
     CONN_HANDLE* client;
     EXPECT_EQ(connect(80, 0, &client), CONN_ERROR_CONNECT);
     leaves.join();
+    // A silent one, of which the system accepts the connection.
+    EXPECT_EQ(connect(80, conn_connect_timeout(50), &client), CONN_ERROR_TIMEOUT);
 }
 
 TEST_P(SocksProxy, MicrosocksReachesTheTarget) {

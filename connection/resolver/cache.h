@@ -35,8 +35,9 @@ public:
     // Files an answer and returns its time of expiry, at most a week from now.
     time_t add(int type, const std::string& name, std::shared_ptr<void> data, uint32_t time_to_live,
                time_t now);
-    void add_from_hosts_file(int type, const std::string& name, std::shared_ptr<void> data);  // the first wins
-    void remove(int type, const std::string& name);  // the name turned out to have no such record
+    void add_from_hosts_file(int type, const std::string& name,
+                             std::shared_ptr<void> data);  // the first wins
+    void remove(int type, const std::string& name);        // the name turned out to have no such record
 
     void keep(std::shared_ptr<void> data);  // for a caller, while it copies what it needs
     void sweep(time_t now);                 // every gdns_get_cache_check_time()

@@ -323,8 +323,7 @@ void gdns_queries::process_answer(Query& query, const gdns_response& response, i
     if (query.type == ns_t_a) {
         data = host_of(answer);
         for (const std::string& name : {answer.name, answer.alias})
-            if (data && !name.empty())
-                cache_.add(ns_t_a, name, data, answer.time_to_live, now / 1000);
+            if (data && !name.empty()) cache_.add(ns_t_a, name, data, answer.time_to_live, now / 1000);
     } else if (query.type == ns_t_ptr) {
         data = reversed_host_of(answer, query.name, response);
     } else if (query.type == ns_t_srv) {

@@ -96,7 +96,7 @@ private:
     const std::vector<CONN_SOCKADDR>& servers() const {
         return only_server_.empty() ? config_.gdns_server : only_server_;
     }
-    unsigned asked_servers(const Query& query) const;  // as bits
+    unsigned asked_servers(const Query& query) const;     // as bits
     unsigned bits_of(const CONN_SOCKADDR& server) const;  // which may be listed twice
     void gdns_dns_server_timeout(int server);
     void gdns_dns_server_confirm(int server);

@@ -38,7 +38,9 @@ bool choose_ciphers(SSL_CTX* context, const std::string& ciphers) {
             !SSL_CTX_set_cipher_list(context, name.c_str()))
             return refuse("cipher", name.c_str());
     }
-    return SSL_CTX_set_cipher_list(context, ciphers.c_str()) || refuse("cipher list", ciphers.c_str());
+    // Without a certificate anybody would pass, whatever is to be checked of it.
+    return SSL_CTX_set_cipher_list(context, (ciphers + ":!aNULL").c_str()) ||
+           refuse("cipher list", ciphers.c_str());
 }
 
 }  // namespace

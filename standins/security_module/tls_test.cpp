@@ -87,6 +87,10 @@ TEST_P(Tls, ClientsSpeakWithServersThatTheyBelieve) {
         {server + "-tls1_1" + old_versions, "", "localhost", false},
         {server + "-tls1_1" + old_versions, "sec-protocol=TLSv11", "localhost", true},
         {server + "-tls1" + old_versions, "sec-protocol=TLSv1", "localhost", true},
+        {server + "-tls1_1" + old_versions, "sec-protocol=TLSv11;cipher-list=HIGH;trusted-ca=ca.pem" + check,
+         "localhost", true},
+        {"-nocert -tls1_1 -cipher aNULL:@SECLEVEL=0",
+         "sec-protocol=TLSv11;cipher-list=HIGH;trusted-ca=ca.pem" + check, "localhost", false},
         {server, "trusted-ca=ca.pem", "localhost", true},
         {server, "trusted-ca=other.pem", "localhost", false},
         {server, "trusted-ca=ca.pem" + check, "localhost", true},
@@ -140,6 +144,9 @@ TEST_P(Tls, ABlockingConnectWaitsForTheHandshake) {
         EXPECT_TRUE(poll_until([&] { return heard[client].input == "olleh\n"; }));
         ConnClose(client, 0);
     }
+    const auto silent = Peer::listening();
+    CONN_HANDLE* client;
+    EXPECT_EQ(connect(silent->port(), conn_connect_timeout(50), &client), CONN_ERROR_TIMEOUT);
 }
 
 TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
