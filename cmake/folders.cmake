@@ -115,3 +115,20 @@ function(quorvane_loads_security_module program)
     # Old-style, as only that kind of path is searched when a sanitizer makes the call that loads the library.
     target_link_options(${program} PRIVATE -Wl,--disable-new-dtags)
 endfunction()
+
+# quorvane_install(<target>...)   into one folder, where they look for libraries, too
+# As files, since CMake pads the library path of a target that is to be installed with ":". An empty entry is the
+# current folder, from which a program of the build tree would take libraries that anybody has put there.
+function(quorvane_install)
+    foreach(target ${ARGN})
+        install(PROGRAMS $<TARGET_FILE:${target}> DESTINATION .)
+        get_target_property(kind ${target} TYPE)
+        if(kind STREQUAL EXECUTABLE)
+            set(change "RPATH_SET FILE \"\${file}\" NEW_RPATH \"\\\$ORIGIN\"")
+        else()
+            set(change "RPATH_REMOVE FILE \"\${file}\"")
+        endif()
+        install(CODE "set(file \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/$<TARGET_FILE_NAME:${target}>\")
+                      file(${change})")
+    endforeach()
+endfunction()
