@@ -208,7 +208,13 @@ TEST_F(BrisletTest, WritesAFileForEachField) {
         return read_whole_file(folder + "/127.0.0.1#" + port + "#9#101#" + field + ".fld")
             .value_or("missing");
     };
+    replace_file(folder + "/127.0.0.1#" + port + "#9#101#options.fld",
+                 "an old one, which everybody can read");
     EXPECT_EQ(dump("").code, 0);
+    for (const auto& each : std::filesystem::directory_iterator(folder))
+        if (each.path().extension() == ".fld") {
+            EXPECT_EQ(each.status().permissions(), std::filesystem::perms(0600)) << each.path();
+        }
     EXPECT_EQ(file("workDirectory"), "/opt/sales");
     EXPECT_EQ(file("options"),
               "log#verbose=standard\nlog#file/name=a b\nmessages#debug_level=3\n"

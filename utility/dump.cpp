@@ -1,8 +1,10 @@
 #include "utility/dump.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstdio>
-#include <fstream>
 
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
@@ -175,6 +177,16 @@ std::vector<std::string> all_fields(const Record& record) {
     return names;
 }
 
+// An object may hold passwords: nobody else can read them, also where there was a file already.
+bool write_for_owner(const std::string& name, const std::string& content) {
+    constexpr mode_t rights = S_IRUSR | S_IWUSR;
+    const int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, rights);
+    std::FILE* const file = fd >= 0 ? fdopen(fd, "w") : nullptr;
+    if (!file) return false;
+    const bool is_written = fchmod(fd, rights) == 0 && std::fputs(content.c_str(), file) >= 0;
+    return std::fclose(file) == 0 && is_written;
+}
+
 }  // namespace
 
 EUtilResultCode print_object(const Operation& operation, const Item& object) {
@@ -190,10 +202,7 @@ EUtilResultCode print_object(const Operation& operation, const Item& object) {
         std::string name = operation.host + '#' + operation.port + '#' + std::to_string(record.id) + '#' +
                            dbid + '#' + output.name + ".fld";
         std::replace(name.begin(), name.end(), '/', '_');
-        std::ofstream file(name, std::ios::binary);
-        file << output.content;
-        file.close();
-        return file.good();
+        return write_for_owner(name, output.content);
     };
     std::vector<std::string> names;
     for (const auto& [name, value] : operation.fields) names.push_back(name);
