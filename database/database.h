@@ -107,6 +107,10 @@ int DGetDBTypeByName(const char* engine);
 
 // ---- the thread that serves the workers -----------------------------------------------------------------
 
+// -1 before the start of that thread, then 0, or 1 with its option polldbthread. For those who poll only when
+// they have to: nothing here depends on it.
+extern int DBLibThreadPollMode;
+
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);  // 1, or -1
 void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
 int DUpdateThreadOptions(const TKVList* options);

@@ -51,12 +51,9 @@ private:
     const std::shared_ptr<Session> session_;
 };
 
-void load(const TKVList* options) {
-    for (const auto& [key, value] : serving->server.options.load(options))
-        serving->server.log(6082, "TarnwickThread", key.c_str(), value.c_str());
-}
-
 }  // namespace
+
+int DBLibThreadPollMode = -1;
 
 DatabaseServer* own_server() {
     return serving ? &serving->server : nullptr;
@@ -74,7 +71,7 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
     if (serving)
         return fail(database_error::DBLInvalidParam, "The thread that serves database workers is there");
     serving = new ServingThread(log);
-    load(options);
+    serving->server.options.load(options);
     const TKVList* section = TKVListGetListValueU(options, "TarnwickThread");
     const auto option = [section](const char* name, const char* otherwise) {
         const char* value = TKVListGetStringValueU(section, name);
@@ -86,12 +83,14 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
             std::strtoul(option("hangup_thread_class", "1"), nullptr, 10), 0};
         serving->signs_of_life = std::make_unique<SignsOfLife>(serving->server.loop, thread);
     }
+    if (DBLibThreadPollMode < 0) DBLibThreadPollMode = option("polldbthread", nullptr) ? 1 : 0;
     return 1;
 }
 
 void DStopTarnwickThread(int abandon) {
     const std::unique_ptr<ServingThread> stopping(std::exchange(serving, nullptr));  // for no new handles
     if (!stopping) return;
+    DBLibThreadPollMode = -1;
     for (const HandleOwner& handle : open_handles()) {
         auto* link = dynamic_cast<SessionLink*>(handle->link.get());
         if (!link) continue;
@@ -103,14 +102,14 @@ void DStopTarnwickThread(int abandon) {
 
 int DUpdateThreadOptions(const TKVList* options) {
     if (!serving) return -1;
-    load(options);
+    serving->server.options.load(options);
     return 1;
 }
 
 int DSetThreadOption(const char* section, const char* key, const char* value) {
     if (!serving || !key || !value) return -1;
     const std::string path = section ? std::string(section) + '/' + key : key;
-    return serving->server.options.set(path, value) == ServerOptions::Set::Done ? 1 : -1;
+    return serving->server.options.set(path, value) ? 1 : -1;
 }
 
 int DPollTarnwickThread(int /*reserved*/) {

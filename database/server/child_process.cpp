@@ -54,7 +54,9 @@ int spawn(const std::vector<std::string>& words, int output, pid_t& process) {
     sigemptyset(&none);
     posix_spawnattr_setsigdefault(&start.attributes, &all);
     posix_spawnattr_setsigmask(&start.attributes, &none);
-    posix_spawnattr_setflags(&start.attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    posix_spawnattr_setpgroup(&start.attributes, 0);
+    posix_spawnattr_setflags(&start.attributes,
+                             POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
 
     std::vector<char*> arguments;
     for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
@@ -136,7 +138,10 @@ void ChildProcess::read_end() {
     if (is_known && !how.si_pid) return;  // it runs
     read_output(100);
     process_.reset();
-    listener_.ended(!is_known ? -1 : how.si_code == CLD_EXITED ? how.si_status : 128 + how.si_status);
+    const std::string number = std::to_string(how.si_status);
+    if (!is_known) return listener_.ended("an unknown status", -1);
+    if (how.si_code == CLD_EXITED) return listener_.ended("status " + number, how.si_status);
+    listener_.ended("signal " + number + " (" + strsignal(how.si_status) + ")", 128 + how.si_status);
 }
 
 bool ChildProcess::is_running() const {
@@ -158,8 +163,6 @@ bool ChildProcess::wait_for_end(int milliseconds) {
     if (!process_) return true;
     pollfd end{process_->fd(), POLLIN, 0};
     if (poll(&end, 1, milliseconds) <= 0) return false;
-    siginfo_t how{};
-    waitid(P_PIDFD, id_t(process_->fd()), &how, WEXITED | WNOHANG);
-    process_.reset();
+    read_end();
     return true;
 }

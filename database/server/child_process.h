@@ -1,5 +1,6 @@
 // A program that we started: what it prints and its end come through the calling thread's connection library.
-// It inherits its standard streams and the environment, and nothing else of ours.
+// It inherits its standard streams and the environment, and nothing else of ours: also not the terminal's
+// signals, so that Ctrl+C leaves it to us to end it.
 #pragma once
 
 #include <sys/types.h>
@@ -16,9 +17,9 @@ class ChildProcess {
 public:
     struct Listener {
         virtual void printed(std::string_view lines) = 0;  // whole lines, but for the last one
-        // Comes last; the process may be destroyed in it. The status as exit() told it, 128 and the signal's
-        // number, or -1: unknown.
-        virtual void ended(int status) = 0;
+        // Comes last; the process may be destroyed in it. "status 3" or "signal 9 (Killed)"; the code is the
+        // status as a shell tells it, or -1: unknown.
+        virtual void ended(const std::string& how, int code) = 0;
 
     protected:
         ~Listener() = default;
@@ -35,7 +36,7 @@ public:
     int id() const { return id_; }  // the system's, for people: it may be another process's by now
     bool is_running() const;
     int ask_to_end();                     // 0, or the system's error number; never reaches another process
-    bool wait_for_end(int milliseconds);  // without telling the listener
+    bool wait_for_end(int milliseconds);  // polls only for it
 
 private:
     // A descriptor that the connection library watches for us.

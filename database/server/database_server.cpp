@@ -10,26 +10,22 @@ int on_connection_event(CONN_EVENT* event) {
     return 0;
 }
 
+DatabaseServer::DatabaseServer(Loop& on, TLogServerHandle to)
+    : loop(on),
+      options([this](const std::string& path, const std::string& value) {
+          log(6082, "TarnwickThread", path.c_str(), value.c_str());
+      }),
+      log_(to) {}
+
 DatabaseServer::~DatabaseServer() {
     // Nobody polls for them any more.
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (const auto& worker : std::exchange(released_, {})) worker->end_within(deadline);
-    print("Process manager statistics", "ProcessStatistics",
-          {{"error_start_count", processes.failed_starts},
-           {"successfully_start_count", processes.started},
-           {"error_stop_count", processes.failed_stops},
-           {"successfully_stop_count", processes.stopped},
-           {"time_expired_count", processes.expired}});
-}
-
-void DatabaseServer::print(const char* title, const std::string& name, Counters counters) {
-    comlib_printf(0, "   /%-24s %s\n", title, name.c_str());
-    for (const auto& [counter, value] : counters)
-        comlib_printf(0, "    %-25s = %s\n", counter, std::to_string(value).c_str());
+    logproperties(&processes);
 }
 
 void DatabaseServer::trace(int level, const char* format, ...) const {
-    if (options.debug < level) return;
+    if (!traces(level)) return;
     char text[1000];
     va_list values;
     va_start(values, format);

@@ -7,6 +7,7 @@
 
 #include "connection/loop.h"
 #include "database/server/options.h"
+#include "database/server/statistics.h"
 #include "logging/log_server.h"
 
 class Worker;
@@ -22,39 +23,30 @@ int on_connection_event(CONN_EVENT* event);
 
 class DatabaseServer {
 public:
-    DatabaseServer(Loop& on, TLogServerHandle to) : loop(on), log_(to) {}
+    DatabaseServer(Loop& on, TLogServerHandle to);
     ~DatabaseServer();  // after the sessions; ends every worker, and waits for that a moment
     DatabaseServer(const DatabaseServer&) = delete;
     DatabaseServer& operator=(const DatabaseServer&) = delete;
 
     Loop& loop;
-    ServerOptions options;
+    ThreadOptions options;
+    ProcessStatistics processes;
 
     // An event of the catalogue; those for the curious only from this verbose level on.
     template <class... Values>
     void log(int event, Values... values) const {
         logMessage(log_, event, values...);
     }
-    bool is_verbose(int level) const { return options.verbose >= level; }
+    bool is_verbose(int level) const { return GetAppVerboseLevel() >= level; }
     // For developers, from this debug level on.
-    bool traces(int level) const { return options.debug >= level; }
+    bool traces(int level) const { return options.debug() >= level; }
     void trace(int level, const char* format, ...) const __attribute__((format(printf, 3, 4)));
-    using Counters = std::initializer_list<std::pair<const char*, int64_t>>;
-    static void print(const char* title, const std::string& name, Counters counters);
 
     int new_session() { return ++last_session_; }
     int new_worker() { return last_worker_++; }
 
     void keep_until_it_ends(std::shared_ptr<Worker> released) { released_.insert(std::move(released)); }
     void forget(const std::shared_ptr<Worker>& ended) { released_.erase(ended); }
-
-    struct Processes {
-        int started = 0;
-        int failed_starts = 0;
-        int stopped = 0;
-        int failed_stops = 0;
-        int expired = 0;  // didn't register or end in time
-    } processes;
 
 private:
     TLogServerHandle log_;

@@ -1,8 +1,7 @@
 #include "database/server/options.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <climits>
+#include <atomic>
 #include <cstdlib>
 #include <iterator>
 
@@ -11,77 +10,22 @@
 
 namespace {
 
-#if INTPTR_MAX == INT32_MAX
-#define WORKER(vendor) "./dravel_" vendor "_32"
-#else
-#define WORKER(vendor) "./dravel_" vendor "_64"
-#endif
-
-enum Kind {
-    text,
-    file,
-    number,
-    on_off,
-    yes_no,
-    one_zero,
-    true_false
-};  // the last four are told in this form
-
-struct Option {
-    const char* path;
-    Kind kind;
-    const char* value;  // unless it is set
-    int least = 0;
-    int most = INT_MAX;
-};
-constexpr Option options[] = {
-    // The address on which workers are served, and to which they are told to connect.
-    {"tarnwick/host", file, "localhost"},
-    {"tarnwick/dbprocesses_per_client", number, "1", 1},    // when an open asks for none
-    {"tarnwick/db-request-timeout", number, "0", INT_MIN},  // seconds; 0 and below: none
-    {"tarnwick/client_stop_timeout", number, "30"},         // seconds to register, and to end
-    // The program for each kind of database; the first for all others.
-    {"tarnwick/dbprocess_name", file, WORKER("msql")},
-    {"tarnwick/oracle_name", file, WORKER("oracle")},
-    {"tarnwick/informix_name", file, WORKER("informix")},
-    {"tarnwick/postgre_name", file, WORKER("postgre")},
-    {"tarnwick/sybase_name", file, WORKER("sybase")},
-    {"tarnwick/db2_name", file, WORKER("db2")},
-    {"tarnwick/msql_name", file, WORKER("msql")},
-    {"tarnwick/sqlite_name", file, WORKER("sqlite")},
-    // Passed on to the workers.
-    {"tarnwick/stored_proc_result_table", text, "0"},  // read after each procedure; 0: none
-    {"tarnwick/autocommit", on_off, "on"},
-    {"tarnwick/oracle_bind", on_off, "off"},
-    {"tarnwick/tran_batch_mode", one_zero, "0"},
-    {"tarnwick/ignore_dbname", yes_no, "no"},
-    {"tarnwick/reconnect_timeout", number, "3600"},
-    {"tarnwick/mssql/max-binding-memory", number, "250", 1},
-    {"tarnwick/mssql/utf8-ucs2", true_false, "false"},
-    // Prints a worker's counters when it is released, from debug level 1 on.
-    {"tarnwick/dump_connection", one_zero, "1"},
-};
-
-// They once chose between ways to serve the workers.
-constexpr const char* without_effect[] = {"polldbthread", "assumesigchldnowait"};
-
-constexpr const char* yes[] = {"on", "yes", "1", "true", "y"};
-constexpr const char* no[] = {"off", "no", "0", "false", "n"};
+std::atomic<int> verbose_level = 0;
 
 struct Vendor {
     int type;
-    const char* program;
+    const char* program;  // as its option and the file begin; null: that for all others
     const char* name;
 };
 constexpr Vendor vendors[] = {
-    {DATABASE_SYBASE, "sybase_name", "Sybase"},
-    {DATABASE_ORACLE, "oracle_name", "Oracle"},
-    {DATABASE_DB2, "db2_name", "DB2"},
-    {DATABASE_INFORMIX, "informix_name", "Informix"},
-    {DATABASE_MSSQL, "msql_name", "MS SQL"},
-    {DATABASE_POSTGRESQL, "postgre_name", "PostgreSQL"},
-    {DATABASE_CASSANDRA, "dbprocess_name", "Cassandra"},
-    {DATABASE_SQLITE, "sqlite_name", "SQLite"},
+    {DATABASE_ORACLE, "oracle", "Oracle"},
+    {DATABASE_INFORMIX, "informix", "Informix"},
+    {DATABASE_POSTGRESQL, "postgre", "PostgreSQL"},
+    {DATABASE_SYBASE, "sybase", "Sybase"},
+    {DATABASE_DB2, "db2", "DB2"},
+    {DATABASE_MSSQL, "msql", "MS SQL"},
+    {DATABASE_SQLITE, "sqlite", "SQLite"},
+    {DATABASE_CASSANDRA, nullptr, "Cassandra"},
 };
 const Vendor* vendor_of(int type) {
     const auto* found = std::find_if(std::begin(vendors), std::end(vendors),
@@ -89,90 +33,75 @@ const Vendor* vendor_of(int type) {
     return found == std::end(vendors) ? nullptr : found;
 }
 
-template <size_t Count>
-bool is_one_of(const char* const (&texts)[Count], const char* value) {
-    return std::any_of(std::begin(texts), std::end(texts),
-                       [value](const char* text) { return !safe_stricmp(text, value); });
-}
-
-// The value as it is kept, or nothing when the option can't have it.
-const char* accepted(const Option& option, const char* value) {
-    switch (option.kind) {
-        case text:
-            return value;
-        case file:
-            return *value ? value : nullptr;
-        case number: {
-            char* end;
-            errno = 0;
-            const long read = std::strtol(value, &end, 10);
-            return end != value && !errno && read >= option.least && read <= option.most ? value : nullptr;
-        }
-        default: {
-            constexpr const char* forms[][2] = {{"off", "on"}, {"no", "yes"}, {"0", "1"}, {"false", "true"}};
-            const bool is_yes = is_one_of(yes, value);
-            return is_yes || is_one_of(no, value) ? forms[option.kind - on_off][is_yes] : nullptr;
-        }
-    }
-}
-
-size_t position_of(const std::string& path) {
-    return size_t(
-        std::find_if(std::begin(options), std::end(options),
-                     [&](const Option& option) { return !safe_stricmp(option.path, path.c_str()); }) -
-        std::begin(options));
+std::string program(const std::string& name) {
+    return "./dravel_" + name + (sizeof(void*) == 4 ? "_32" : "_64");
 }
 
 }  // namespace
 
-ServerOptions::ServerOptions() {
-    for (const Option& option : options) values_.emplace_back(option.value);
+int GetAppVerboseLevel() {
+    return verbose_level;
+}
+int SetAppVerboseLevel(int level) {
+    return verbose_level.exchange(level);
 }
 
-ServerOptions::Set ServerOptions::set(const std::string& path, const char* value) {
-    const std::pair<const char*, int*> levels[] = {{"debug", &debug}, {"verbose", &verbose}};
-    for (const auto& [name, level] : levels)
-        if (!safe_stricmp(path.c_str(), name)) return *level = std::atoi(value), Set::Done;
-    if (is_one_of(without_effect, path.c_str())) return Set::Done;
-    const size_t position = position_of(path);
-    if (position == values_.size()) return Set::Unknown;
-    const char* kept = accepted(options[position], value);
-    if (!kept) return Set::Refused;
-    values_[position] = kept;
-    return Set::Done;
+// ---- the list tarnwick ----------------------------------------------------------------------------------
+
+TarnwickOptions::TarnwickOptions() : GPropertyList("tarnwick", NULL_PROPERTY, not_null) {
+    host.setValue("localhost");
+    add<GFileNameProperty>("dbprocess_name", program("msql"), not_null);
+    for (const Vendor& vendor : vendors)
+        if (vendor.program)
+            add<GFileNameProperty>(std::string(vendor.program) + "_name", program(vendor.program), not_null);
 }
 
-std::vector<std::pair<std::string, std::string>> ServerOptions::load(const TKVList* application) {
-    std::vector<std::pair<std::string, std::string>> refused;
-    const TKVList* section = TKVListGetListValueU(application, "TarnwickThread");
-    for (const TKVPair* pair = section ? section->list : nullptr; pair; pair = pair->kv_next)
-        if (pair->type == KVTypeString && set(pair->key, pair->_value._string_value) == Set::Refused)
-            refused.emplace_back(pair->key, pair->_value._string_value);
-    return refused;
-}
-
-const std::string& ServerOptions::text(const std::string& name) const {
-    return values_.at(position_of("tarnwick/" + name));
-}
-
-int ServerOptions::number(const std::string& name) const {
-    return std::atoi(text(name).c_str());
-}
-
-const std::string& ServerOptions::program(int database_type) const {
+std::string TarnwickOptions::GetProcessName(int database_type) {
     const Vendor* vendor = vendor_of(database_type);
-    return text(vendor ? vendor->program : "dbprocess_name");
+    const std::string name = vendor && vendor->program ? vendor->program : "dbprocess";
+    return getPropertyValue((name + "_name").c_str());
 }
 
-std::string ServerOptions::vendor(int database_type) const {
+std::string TarnwickOptions::GetClientName(int database_type) {
     const Vendor* vendor = vendor_of(database_type);
-    return vendor ? vendor->name : text("dbprocess_name");
+    return vendor ? vendor->name : GetProcessName(database_type);
 }
 
-KVListOwner ServerOptions::worker_defaults(int database_type) const {
+KVListOwner TarnwickOptions::GetDravelOptions(int database_type) const {
     if (database_type != DATABASE_MSSQL) return nullptr;
-    KVListOwner defaults(TKVListCreate());
-    TKVListAddInt(defaults.get(), "max-binding-memory", number("mssql/max-binding-memory"));
-    TKVListAddString(defaults.get(), "utf8-ucs2", text("mssql/utf8-ucs2").c_str());
-    return defaults;
+    KVListOwner options(TKVListCreate());
+    TKVListAddInt(options.get(), max_binding_memory_.getName().c_str(), max_binding_memory_.getIntValue());
+    TKVListAddString(options.get(), utf8_ucs2_.getName().c_str(), utf8_ucs2_.getValue().c_str());
+    return options;
+}
+
+// ---- all of them ----------------------------------------------------------------------------------------
+
+ThreadOptions::ThreadOptions(Refused refused) : GPropertyList(""), refused_(std::move(refused)) {}
+
+void ThreadOptions::load(const TKVList* application) {
+    if (!application) return;
+    thread_.remove(*tarnwick_);
+    tarnwick_ = &thread_.add<TarnwickOptions>();
+    const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
+    for (const char* level : {"debug", "verbose"}) {
+        const char* value = TKVListGetStringValueU(section, level);
+        set(level, value ? value : "0");
+    }
+    thread_.load(application);
+}
+
+bool ThreadOptions::set(const std::string& path, const char* value) {
+    const auto is = [&path](const char* name) { return !safe_stricmp(path.c_str(), name); };
+    if (is("debug")) return debug_ = std::atoi(value), true;
+    if (is("verbose")) return SetAppVerboseLevel(std::atoi(value)), true;
+    if (is("polldbthread") || is("assumesigchldnowait")) return true;  // only the start asks for them
+    return thread_.setPropertyValue(path.c_str(), value) >= property_same;
+}
+
+void ThreadOptions::onError(GPropertyList& owner, PropertyResult result, const std::string& name,
+                            const std::string& value) {
+    if (result != property_refused) return;  // the section also holds what is no option of the tree
+    const std::string path = owner.getPath() + '/' + name;
+    refused_(path.substr(thread_.getPath().size() + 1), value);
 }

@@ -1,38 +1,75 @@
-// The options of the thread that serves database workers: section "TarnwickThread" of an application's
-// options. Keys are paths, since most options lie in a list of their own:
+// The options of the thread that serves database workers, as a tree: section "TarnwickThread" of an
+// application's options names them by their paths.
 //
 //     tarnwick/postgre_name = ./dravel_postgre_64        a plain postgre_name is ignored
-//
-// options.cpp has the table of them all.
 #pragma once
 
-#include <string>
-#include <utility>
-#include <vector>
+#include <climits>
+#include <functional>
 
-#include "foundation/lists/kvlist.h"
+#include "database/options/properties.h"
 
-class ServerOptions {
+// From 1 on the thread logs more of what it does. One level for the process.
+int GetAppVerboseLevel();
+int SetAppVerboseLevel(int level);  // the one before
+
+class TarnwickOptions : public GPropertyList {
 public:
-    ServerOptions();
+    TarnwickOptions();
 
-    // From an application's options. Gives the keys and values that are refused; these options stay as they
-    // were.
-    std::vector<std::pair<std::string, std::string>> load(const TKVList* application);
-    enum class Set { Done, Refused, Unknown };
-    Set set(const std::string& path, const char* value);
-
-    const std::string& text(const std::string& name) const;  // of "tarnwick", as workers read it
-    int number(const std::string& name) const;
-
-    int debug = 0;    // developer's traces up to this level
-    int verbose = 0;  // 2 and 3: more log events
-
-    const std::string& program(int database_type) const;  // that works such a database
-    std::string vendor(int database_type) const;          // for people
+    std::string GetProcessName(int database_type);  // the program that works such a database
+    std::string GetClientName(int database_type);   // for people
     // What workers of this type find in the list "dravel" of the access point unless that says otherwise.
-    KVListOwner worker_defaults(int database_type) const;
+    KVListOwner GetDravelOptions(int database_type) const;
+
+    // The address on which workers are served, and to which they are told to connect.
+    GProperty& host = add<GFileNameProperty>("host", MANDATORY_PROPERTY, not_null);
+    // When an open asks for none.
+    GIntegerProperty& dbprocesses_per_client =
+        add<GIntegerProperty>("dbprocesses_per_client", "1", 1, INT_MAX);
+    // Seconds; 0 and below: none.
+    GIntegerProperty& db_request_timeout = add<GIntegerProperty>("db-request-timeout", "0", INT_MIN, INT_MAX);
+    // Seconds to register, and to end.
+    GIntegerProperty& client_stop_timeout = add<GIntegerProperty>("client_stop_timeout", "30", 0, INT_MAX);
+
+    // Passed on to the workers.
+    GProperty& stored_proc_result_table =  // read after each procedure; 0: none
+        add<GStringProperty>("stored_proc_result_table", "0", 3);
+    GProperty& autocommit = add<GBooleanProperty>("autocommit", "on", 8);
+    GProperty& oracle_bind = add<GBooleanProperty>("oracle_bind", "off", 8);
+    GProperty& tran_batch_mode = add<GBooleanProperty>("tran_batch_mode", "0", 0);
+    GProperty& ignore_dbname = add<GBooleanProperty>("ignore_dbname", "no", 8);
+    GProperty& reconnect_timeout = add<GIntegerProperty>("reconnect_timeout", "3600", 0, INT_MAX);
+
+    // Prints a worker's counters when it is released, from debug level 1 on.
+    GIntegerProperty& dump_connection = add<GBooleanProperty>("dump_connection", 1, 2, 8);
 
 private:
-    std::vector<std::string> values_;  // as the table
+    GPropertyList& mssql_ = add<GPropertyList>("mssql", NULL_PROPERTY, not_null);
+    GIntegerProperty& max_binding_memory_ =
+        mssql_.add<GIntegerProperty>("max-binding-memory", "250", 1, INT_MAX);
+    GProperty& utf8_ucs2_ = mssql_.add<GBooleanProperty>("utf8-ucs2", "false", 3);
+};
+
+// The root of the tree: the list TarnwickThread with the list tarnwick, and what lies beside that.
+class ThreadOptions : GPropertyList {
+public:
+    using Refused = std::function<void(const std::string& path, const std::string& value)>;
+    explicit ThreadOptions(Refused refused);  // told of each value that an option can't have
+
+    // An application's options take the place of all that were set before. Null changes nothing.
+    void load(const TKVList* application);
+    bool set(const std::string& path, const char* value);  // false: unknown, or refused
+
+    TarnwickOptions& tarnwick() const { return *tarnwick_; }  // until the next load
+    int debug() const { return debug_; }                      // developer's traces up to this level
+
+private:
+    void onError(GPropertyList& owner, PropertyResult result, const std::string& name,
+                 const std::string& value) override;
+
+    const Refused refused_;
+    GPropertyList& thread_ = add<GPropertyList>("TarnwickThread");
+    TarnwickOptions* tarnwick_ = &thread_.add<TarnwickOptions>();
+    int debug_ = 0;
 };

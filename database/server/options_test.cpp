@@ -1,47 +1,70 @@
 #include "database/server/options.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
-using Set = ServerOptions::Set;
+using testing::ElementsAre;
 
-TEST(ServerOptions, TakesWhatFitsAndKeepsTheFormThatWorkersRead) {
+namespace {
+
+class ThreadOptionsTest : public testing::Test {
+protected:
+    std::vector<std::string> refused;
+    ThreadOptions options{
+        [this](const std::string& path, const std::string& value) { refused.push_back(path + '=' + value); }};
+    std::string value(const char* name) const { return options.tarnwick().getPropertyValue(name); }
+    void load(const char* section) {
+        const std::string all =
+            "(\"log\"=(\"verbose\"=\"all\"),\"TarnwickThread\"=(" + std::string(section) + "))";
+        options.load(KVListOwner(TKVListFromString(all.c_str())).get());
+    }
+};
+
+}  // namespace
+
+TEST_F(ThreadOptionsTest, TakeWhatFitsAndKeepTheFormThatWorkersRead) {
     struct Case {
         const char* path;
         const char* value;
-        Set result;
+        bool is_taken;
         const char* name;
         const char* kept;
     };
     const Case cases[] = {
-        {"tarnwick/dbprocesses_per_client", "0", Set::Refused, "dbprocesses_per_client", "1"},
-        {"tarnwick/dbprocesses_per_client", "99999999999", Set::Refused, "dbprocesses_per_client", "1"},
-        {"tarnwick/db-request-timeout", "-5", Set::Done, "db-request-timeout", "-5"},
-        {"Tarnwick/Autocommit", "FALSE", Set::Done, "autocommit", "off"},
-        {"tarnwick/ignore_dbname", "1", Set::Done, "ignore_dbname", "yes"},
-        {"tarnwick/ignore_dbname", "perhaps", Set::Refused, "ignore_dbname", "yes"},
-        {"tarnwick/postgre_name", "mine", Set::Done, "postgre_name", "mine"},
-        {"tarnwick/postgre_name", "", Set::Refused, "postgre_name", "mine"},
-        {"polldbthread", "1", Set::Done, "postgre_name", "mine"},
-        {"postgre_name", "x", Set::Unknown, "postgre_name", "mine"},
+        {"tarnwick/dbprocesses_per_client", "0", false, "dbprocesses_per_client", "1"},
+        {"tarnwick/dbprocesses_per_client", "99999999999", false, "dbprocesses_per_client", "1"},
+        {"tarnwick/db-request-timeout", "-5", true, "db-request-timeout", "-5"},
+        {"Tarnwick/Autocommit", "FALSE", true, "autocommit", "off"},
+        {"tarnwick/ignore_dbname", "1", true, "ignore_dbname", "yes"},
+        {"tarnwick/ignore_dbname", "perhaps", false, "ignore_dbname", "yes"},
+        {"tarnwick/postgre_name", "mine", true, "postgre_name", "mine"},
+        {"tarnwick/postgre_name", "", false, "postgre_name", "mine"},
+        {"/TarnwickThread/tarnwick/postgre_name", "other", true, "postgre_name", "other"},
+        {"polldbthread", "1", true, "postgre_name", "other"},
+        {"postgre_name", "x", false, "postgre_name", "other"},
     };
-    ServerOptions options;
-    for (const auto& [path, value, result, name, kept] : cases) {
-        EXPECT_EQ(options.set(path, value), result) << path << " = " << value;
-        EXPECT_EQ(options.text(name), kept);
+    for (const auto& [path, given, is_taken, name, kept] : cases) {
+        EXPECT_EQ(options.set(path, given), is_taken) << path << " = " << given;
+        EXPECT_EQ(value(name), kept);
     }
 }
 
-TEST(ServerOptions, AreASectionOfTheApplications) {
-    const KVListOwner application(TKVListFromString(
-        "(\"log\"=(\"verbose\"=\"all\"),\"TarnwickThread\"=(\"verbose\"=\"3\",\"dbthread\"=\"on\","
-        "\"tarnwick/msql_name\"=\"mine\",\"tarnwick/mssql/max-binding-memory\"=\"500\","
-        "\"tarnwick/reconnect_timeout\"=\"soon\"))"));
-    ServerOptions options;
-    const auto refused = options.load(application.get());
-    ASSERT_EQ(refused.size(), 1u);
-    EXPECT_EQ(refused[0].first + '=' + refused[0].second, "tarnwick/reconnect_timeout=soon");
-    EXPECT_EQ(options.verbose, 3);
-    EXPECT_EQ(options.program(6), "mine");
-    EXPECT_EQ(TKVListGetIntValue(options.worker_defaults(6).get(), "max-binding-memory"), 500);
-    EXPECT_EQ(options.worker_defaults(7), nullptr);
+TEST_F(ThreadOptionsTest, AreASectionOfTheApplications) {
+    load(
+        "\"verbose\"=\"3\",\"dbthread\"=\"on\",\"tarnwick/msql_name\"=\"mine\","
+        "\"tarnwick/mssql/max-binding-memory\"=\"500\",\"tarnwick/reconnect_timeout\"=\"soon\"");
+    EXPECT_THAT(refused, ElementsAre("tarnwick/reconnect_timeout=soon"));
+    EXPECT_EQ(GetAppVerboseLevel(), 3);
+    EXPECT_EQ(options.tarnwick().GetProcessName(6), "mine");
+    EXPECT_EQ(TKVListGetIntValue(options.tarnwick().GetDravelOptions(6).get(), "max-binding-memory"), 500);
+    EXPECT_EQ(options.tarnwick().GetDravelOptions(7), nullptr);
+}
+
+TEST_F(ThreadOptionsTest, EndWhenTheyAreRemoved) {
+    load("\"debug\"=\"2\",\"verbose\"=\"3\",\"tarnwick/host\"=\"10.0.0.1\"");
+    options.load(nullptr);
+    EXPECT_EQ(value("host"), "10.0.0.1");
+    load("\"tarnwick/client_stop_timeout\"=\"5\"");
+    EXPECT_EQ(value("host"), "localhost");
+    EXPECT_EQ(value("client_stop_timeout"), "5");
+    EXPECT_EQ(options.debug() + GetAppVerboseLevel(), 0);
 }

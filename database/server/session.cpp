@@ -21,7 +21,7 @@ Session::Session(DatabaseServer& server, DatabaseAccess access, int workers, Lis
     : server_(server),
       id_(server.new_session()),
       access_(std::move(access)),
-      workers_wanted_(workers > 0 ? workers : server.options.number("dbprocesses_per_client")),
+      workers_wanted_(workers > 0 ? workers : server.options.tarnwick().dbprocesses_per_client.getIntValue()),
       listener_(std::move(listener)),
       opens_(opens) {
     if (workers <= 0)
@@ -194,7 +194,7 @@ void Session::open(const Packet& request) {
 // The access point's, with what the server's own options say to the workers where it says nothing.
 KVListOwner Session::complete_options(KVListOwner options) const {
     if (!options) options.reset(access_.options ? TKVListDup(access_.options.get()) : TKVListCreate());
-    const KVListOwner defaults = server_.options.worker_defaults(access_.type);
+    const KVListOwner defaults = server_.options.tarnwick().GetDravelOptions(access_.type);
     if (!defaults) return options;
     if (!TKVListGetListValueU(options.get(), "dravel"))
         TKVListInsertList(options.get(), "dravel", TKVListCreate());
@@ -211,14 +211,15 @@ KVListOwner Session::complete_options(KVListOwner options) const {
 void Session::start_workers() {
     const int port = listen();
     if (!port)
-        return refuse_open("Can't wait for database workers at '" + server_.options.text("host") +
+        return refuse_open("Can't wait for database workers at '" +
+                           server_.options.tarnwick().host.getValue() +
                            "': the option tarnwick/host has to name an address of this machine");
     for (int copy = 0; copy < workers_wanted_ && state_ == State::Starting; ++copy) {
         const auto worker = std::make_shared<Worker>(server_, *this, copy);
         workers_.push_back(worker);
         worker->start(port);
     }
-    const int limit = server_.options.number("db-request-timeout");
+    const int limit = server_.options.tarnwick().db_request_timeout.getIntValue();
     if (state_ == State::Starting && limit > 0)
         late_check_ = server_.loop.every(1000, [this, limit] { stop_late_worker(limit); });
 }
@@ -240,7 +241,7 @@ void Session::refuse_open(const std::string& text) {
 }
 
 void Session::failed(const Worker& worker, const std::string& reason, int code) {
-    server_.processes.failed_starts++;
+    server_.processes.error_start_count++;
     server_.trace(2, "Error start dravel process '%s' type='%d', copy='%d' errno='%s'\n",
                   worker.program().c_str(), access_.type, worker.copy(), reason.c_str());
     server_.log(5020, (worker.program() + ": " + reason).c_str(), code);
@@ -249,7 +250,7 @@ void Session::failed(const Worker& worker, const std::string& reason, int code) 
 
 // The port, or 0.
 int Session::listen() {
-    const std::string& host = server_.options.text("host");
+    const std::string host = server_.options.tarnwick().host.getValue();
     CONN_ADDRESS at;
     ConnInitHostPortAddress(&at, host.c_str(), 0);
     CONN_CREATE how{};

@@ -13,9 +13,6 @@ std::string identity(const Session& session, int copy) {
 
 // The option counts whole seconds, so that one more passes before anything is late.
 constexpr int rest = 1000;  // milliseconds
-int milliseconds(int seconds) {
-    return std::min(seconds, 1'000'000) * 1000;
-}
 
 }  // namespace
 
@@ -24,42 +21,51 @@ Worker::Worker(DatabaseServer& server, Session& session, int copy)
       session_(&session),
       number_(server.new_worker()),
       copy_(copy),
-      program_(server.options.program(session.access().type)),
-      name_(server.options.vendor(session.access().type) + ": " + identity(session, copy)) {}
+      program_(server.options.tarnwick().GetProcessName(session.access().type)),
+      name_(server.options.tarnwick().GetClientName(session.access().type) + ": " + identity(session, copy)),
+      statistics_(name_) {}
 
 Worker::~Worker() {
     disconnect();
+    if (record_) logproperties(&*record_);
 }
 
 // ---- its process ----------------------------------------------------------------------------------------
 
 std::vector<std::string> Worker::command_line(int port) const {
-    const ServerOptions& options = server_.options;
-    const int levels = (options.debug & 0xFF) * 256 + (options.verbose & 0xFF);
+    const TarnwickOptions& options = server_.options.tarnwick();
+    const int levels = (server_.options.debug() & 0xFF) * 256 + (GetAppVerboseLevel() & 0xFF);
     return {program_,
             identity(*session_, copy_),
             "(null)",  // once a configuration file
             std::to_string(port),
-            options.text("host"),
+            options.host.getValue(),
             std::to_string(levels),
-            options.text("autocommit"),
-            options.text("oracle_bind"),
-            options.text("stored_proc_result_table"),
-            options.text("ignore_dbname"),
-            options.text("reconnect_timeout"),
-            options.text("tran_batch_mode"),
+            options.autocommit.getValue(),
+            options.oracle_bind.getValue(),
+            options.stored_proc_result_table.getValue(),
+            options.ignore_dbname.getValue(),
+            options.reconnect_timeout.getValue(),
+            options.tran_batch_mode.getValue(),
             std::to_string(number_),
             ""};
+}
+
+// Seconds to register, and to end.
+int Worker::time_limit() const {
+    return std::min(server_.options.tarnwick().client_stop_timeout.getIntValue(), 1'000'000);
 }
 
 void Worker::start(int port) {
     int error = 0;
     process_ = ChildProcess::start(command_line(port), *this, error);
     if (!process_) return session_->failed(*this, std::strerror(error), error);
-    server_.processes.started++;
+    server_.processes.successfully_start_count++;
+    record_.emplace(program_, process_->id(), number_, copy_);
     server_.log(5022, program_.c_str());
     server_.trace(3, "%s is process %d\n", name_.c_str(), process_->id());
-    const int seconds = server_.options.number("client_stop_timeout");
+    const int seconds = time_limit();
+    record_->expiration_time = time(nullptr) + seconds;
     const auto give_up = [this, seconds] {
         const auto alive = shared_from_this();
         expired();
@@ -68,12 +74,12 @@ void Worker::start(int port) {
     };
     // In two steps, since an application that comes back late takes the connection before the first one, and
     // what arrived there only before the second.
-    deadline_ = server_.loop.after(milliseconds(seconds),
+    deadline_ = server_.loop.after(1000 * seconds,
                                    [this, give_up] { deadline_ = server_.loop.after(rest, give_up); });
 }
 
 void Worker::expired() {
-    server_.processes.expired++;
+    server_.processes.time_expired_count++;
     server_.trace(3, "Process expired %d\n", process_ ? process_->id() : -1);
 }
 
@@ -82,13 +88,15 @@ void Worker::printed(std::string_view lines) {
     server_.log(10739, std::string(lines).c_str());
 }
 
-void Worker::ended(int status) {
+void Worker::ended(const std::string& how, int code) {
     const auto alive = shared_from_this();
     // Once it has registered, the end of its connection counts: answers may still wait there.
     if (session_ && !was_registered_) {
-        std::string how = "it ended with status " + std::to_string(status);
-        if (!last_printed_.empty()) how += " and the words: " + last_printed_;
-        session_->failed(*this, how, status);
+        const std::string words = last_printed_.empty() ? "" : " and the words: " + last_printed_;
+        session_->failed(*this, "it ended with " + how + words, code);
+    } else if (!was_stopped_ && !(is_asked_to_end_ && code == 0)) {
+        server_.processes.unexpected_terminated++;
+        server_.log(5024, program_.c_str(), how.c_str());
     }
     forget_when_gone();
 }
@@ -97,41 +105,42 @@ void Worker::release() {
     session_ = nullptr;
     deadline_.stop();
     if (is_gone()) return;
-    if (server_.traces(1) && server_.options.text("dump_connection") == "1")
-        DatabaseServer::print("Statistics", name_,
-                              {{"req_rcvd", counters_.req_rcvd},
-                               {"req_sent", counters_.req_sent},
-                               {"data_rcvd", counters_.data_rcvd},
-                               {"data_sent", counters_.data_sent},
-                               {"msg_error", counters_.msg_error},
-                               {"msg_log", counters_.msg_log}});
+    if (server_.traces(1) && server_.options.tarnwick().dump_connection.getIntValue())
+        logproperties(&statistics_);
     server_.trace(3, "Process %s termination request\n", name_.c_str());
     server_.keep_until_it_ends(shared_from_this());
-    if (!connection_) return stop();
-    GCMessage end(MSG_DISCONNECTED, nullptr, 0);
-    end.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
-    ConnWrite(connection_, end.get_buffer(), end.get_size(), nullptr);
-    if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(MSG_DISCONNECTED), name_.c_str(), -1);
-    deadline_ =
-        server_.loop.after(milliseconds(server_.options.number("client_stop_timeout")) + rest, [this] {
-            const auto alive = shared_from_this();
-            expired();
-            stop();
-        });
+    if (!was_registered_) return stop();
+    int seconds = 0;  // the connection of a program that crashes ends a moment before the program does
+    if (connection_) {
+        is_asked_to_end_ = true;
+        GCMessage end(MSG_DISCONNECTED, nullptr, 0);
+        end.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
+        ConnWrite(connection_, end.get_buffer(), end.get_size(), nullptr);
+        if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(MSG_DISCONNECTED), name_.c_str(), -1);
+        seconds = time_limit();
+    }
+    record_->expiration_time = time(nullptr) + seconds;
+    deadline_ = server_.loop.after(1000 * seconds + rest, [this] {
+        const auto alive = shared_from_this();
+        expired();
+        stop();
+    });
 }
 
 void Worker::stop() {
     server_.trace(3, "Terminate %s\n", name_.c_str());
     disconnect();
+    if (process_) process_->wait_for_end(0);  // it may have, and nobody has read of it
+    was_stopped_ = true;
     const int refused = process_ ? process_->ask_to_end() : ESRCH;
     if (refused == 0) {
-        server_.processes.stopped++;
+        server_.processes.successfully_stop_count++;
         server_.log(5023, program_.c_str());
     } else if (refused == ESRCH) {
         server_.trace(5, "[DBPROCMAN]: SIGTERM didnt found process: process with pid=%d already terminated\n",
                       process_ ? process_->id() : -1);
     } else {
-        server_.processes.failed_stops++;
+        server_.processes.error_stop_count++;
         server_.log(5021, program_.c_str(), refused);
     }
     forget_when_gone();
@@ -162,6 +171,8 @@ void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
     ConnSetupConnection(connection, 0, static_cast<ConnectionUser*>(this));
     was_registered_ = true;
     deadline_.stop();
+    record_->expiration_time = 0;
+    record_->dravel_name.setValue(name_.c_str());
     version_ = registration.integer(IATR_PROTOCOL_VERSION);
     server_.trace(3, "Set process %s owner\n", name_.c_str());
     server_.log(10745, program_.c_str(), version_ >> 16 & 0xFFFF, version_ & 0xFFFF,
@@ -180,8 +191,8 @@ void Worker::on_event(const CONN_EVENT& event) {
 void Worker::take(conn_queue* queue) {
     while (const RequestOwner next = connection_ ? next_request(queue) : nullptr) {
         if (!session_) continue;
-        counters_.req_rcvd++;
-        counters_.data_rcvd += next->req_length;
+        statistics_.req_rcvd++;
+        statistics_.data_rcvd += next->req_length;
         received(Packet(next->req_data, size_t(next->req_length)));
     }
 }
@@ -206,11 +217,11 @@ void Worker::received(const Packet& packet) {
         case MSG_RECONNECTED:
             return forget_answered(packet);
         case MSG_DBLOG:
-            counters_.msg_log++;
+            statistics_.msg_log++;
             return server_.log(10739, std::string(packet.text(SATR_LOG)).c_str());
         default:
             if (id <= 0 || id == MSG_ECHO || (id > MSG_EXECSCRIPT && id != MSG_MONITOR)) return;
-            if (id == MSG_ERROR) counters_.msg_error++;
+            if (id == MSG_ERROR) statistics_.msg_error++;
     }
     forget_answered(packet);
     if (server_.is_verbose(3)) {
@@ -233,8 +244,8 @@ void Worker::disconnect() {
 void Worker::ask(int request, int message, const void* data, size_t size) {
     if (asked_.empty()) works_since_ = Clock::now();
     asked_.push_back({request, message});
-    counters_.req_sent++;
-    counters_.data_sent += int64_t(size);
+    statistics_.req_sent++;
+    statistics_.data_sent += int64_t(size);
     const int result = ConnWrite(connection_, data, size, nullptr);
     server_.trace(4, "TarnwickThread: Send message to Dravel (retCode: %d)\n", result);
 }

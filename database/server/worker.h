@@ -5,6 +5,7 @@
 #include <chrono>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -50,8 +51,9 @@ private:
     using Clock = std::chrono::steady_clock;
 
     std::vector<std::string> command_line(int port) const;
+    int time_limit() const;
     void printed(std::string_view lines) override;
-    void ended(int status) override;
+    void ended(const std::string& how, int code) override;
     void on_event(const CONN_EVENT& event) override;
     void received(const Packet& packet);
     void forget_answered(const Packet& reply);
@@ -66,19 +68,19 @@ private:
     const std::string program_;
     const std::string name_;
     std::unique_ptr<ChildProcess> process_;
+    std::optional<ProcessRecord> record_;  // once it was started
     std::string last_printed_;
     CONN_HANDLE* connection_ = nullptr;
     Timer deadline_;  // to register, or to end
     int version_ = -1;
     bool was_registered_ = false;
     bool is_ready_ = false;
+    bool is_asked_to_end_ = false;  // by a message
+    bool was_stopped_ = false;      // by a signal
 
     std::deque<Asked> asked_;  // and not answered; it works the first
     Clock::time_point works_since_;
     int answers_to_last_ = 0;  // for the log
     int last_answered_ = 0;
-
-    struct Counters {
-        int64_t req_rcvd, req_sent, data_rcvd, data_sent, msg_error, msg_log;
-    } counters_{};
+    WorkerStatistics statistics_;
 };

@@ -116,14 +116,15 @@ TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
     unsetenv("NLS_LANG");
     const std::string notes = program() + ".notes";
     std::ofstream(program()) << "#!/bin/sh\n(ls /proc/self/fd | wc -l; grep SigIgn /proc/self/status; "
-                                "echo proxy=$VTRX_CONN_USE_PROXY $NLS_LANG $DB2CODEPAGE) > "
+                                "echo proxy=$VTRX_CONN_USE_PROXY $NLS_LANG $DB2CODEPAGE; "
+                                "test $(cut -d' ' -f5 /proc/$$/stat) = $$ && echo a group of its own) > "
                              << notes << "\n";
     open();
     EXPECT_EQ(next_event().id, MSG_ERROR);  // it has ended
     std::ifstream in(notes);
     // The fourth descriptor is that of the folder which ls reads. The C library ignores two high signals.
     EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}),
-                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy= .AL32UTF8 819\n"));
+                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy= .AL32UTF8 819\na group of its own\n"));
     unsetenv("VTRX_CONN_USE_PROXY");
     unsetenv("DB2CODEPAGE");
 }
@@ -144,4 +145,13 @@ TEST_F(DatabaseTest, EndsAWorkerThatIsStopped) {
     EXPECT_TRUE(becomes_true([&] { return waitpid(process, nullptr, WUNTRACED | WNOHANG) == process; }));
     DCloseServer(handle);
     EXPECT_TRUE(becomes_true([&] { return kill(process, 0) != 0; }));
+}
+
+TEST_F(DatabaseTest, SaysWhetherItsThreadIsToBePolled) {
+    EXPECT_EQ(DBLibThreadPollMode, 0);
+    DStopTarnwickThread(1);
+    EXPECT_EQ(DBLibThreadPollMode, -1);
+    const KVListOwner options(TKVListFromString("(\"TarnwickThread\"=(\"polldbthread\"=\"on\"))"));
+    DInitTarnwickThread(nullptr, options.get());
+    EXPECT_EQ(DBLibThreadPollMode, 1);
 }

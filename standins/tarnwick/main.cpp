@@ -27,8 +27,7 @@ int main(int argc, char** argv) {
         const std::string option = argv[i];
         const size_t end = std::min(option.find('='), option.size());
         const std::string value = option.substr(std::min(end + 1, option.size()));
-        if (tarnwick.server.options.set(option.substr(0, end), value.c_str()) == ServerOptions::Set::Done)
-            continue;
+        if (tarnwick.server.options.set(option.substr(0, end), value.c_str())) continue;
         std::fprintf(stderr, "There is no such option, or it can't have this value: %s\n", argv[i]);
         return 2;
     }
