@@ -14,10 +14,6 @@ constexpr int most_trimmed = 8;  // at once: the system takes its time
 constexpr size_t smallest_own = 16 * 1024;
 constexpr size_t worth_a_part = 4096;  // less is cheaper to copy than to pass to the system by itself
 constexpr int64_t same_time = 1000;    // milliseconds
-
-bool continues(const OutputPiece& piece, const OutputPiece& next) {
-    return piece.block == next.block && piece.end == next.begin && next.time < piece.time + same_time;
-}
 }  // namespace
 
 std::atomic<int64_t> OutputQueue::total{0};
@@ -30,6 +26,7 @@ OutputBlocks::~OutputBlocks() {
 }
 
 OutputBlock* OutputBlocks::make(size_t size, bool shared) {
+    if (static_cast<uint32_t>(size) != size) throw std::bad_alloc();  // queues remember places in 32 bits
     OutputBlock* block;
     if (size == block_size && !spare_.empty()) {
         block = spare_.back();
@@ -109,14 +106,22 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
 
 void OutputQueue::add(const OutputPiece& piece, bool behind) {
     if (!piece.size()) return;
-    const bool new_block = !pieces_.empty() && pieces_.back().block != piece.block;
     OutputBlocks::hold(piece);
     size_ += piece.size();
-    if (!pieces_.empty() && continues(pieces_.back(), piece)) {
-        pieces_.back().end = piece.end;
+    const Range range{static_cast<uint32_t>(piece.begin), static_cast<uint32_t>(piece.end)};
+    const bool new_block = batches_.empty() || batches_.back().block != piece.block;
+    if (new_block || piece.time >= batches_.back().time + same_time) {
+        batches_.push_back({piece.block, piece.time, 0, 0});
+        blocks_.count(sizeof(Batch));
+    }
+    Batch& batch = batches_.back();
+    batch.size += piece.size();
+    if (batch.ranges && ranges_.back().end == range.begin) {
+        ranges_.back().end = range.end;
     } else {
-        pieces_.push_back(piece);
-        blocks_.count(sizeof piece);
+        ranges_.push_back(range);
+        ++batch.ranges;
+        blocks_.count(sizeof range);
     }
     if (behind && new_block) leave_blocks();
 }
@@ -125,82 +130,104 @@ void OutputQueue::add(const OutputPiece& piece, bool behind) {
 // a block of our own when the others are done with a shared one. While many are behind, each with a tenth,
 // the block stays, as copies for all would take more than it does.
 void OutputQueue::leave_blocks() {
-    while (settled_ < pieces_.size()) {
-        const OutputBlock& block = *pieces_[settled_].block;
-        if (&block == pieces_.back().block || block.wanted >= block.size) return;
-        size_t end = settled_, wanted = 0;
-        for (; pieces_[end].block == &block; ++end) wanted += pieces_[end].size();
-        if (wanted < block.size / 8)
-            move_to_own(settled_, end, wanted);
-        else
-            settled_ = end;
+    for (; settled_ < batches_.size(); ++settled_) {
+        Batch& batch = batches_[settled_];
+        const OutputBlock& block = *batch.block;
+        if (&block == batches_.back().block || block.wanted >= block.size) return;
+        if (batch.size < block.size / 8) move_to_own(batch);
+        settled_ranges_ += batch.ranges;
     }
 }
 
-void OutputQueue::move_to_own(size_t first, size_t last, size_t size) {
-    OutputBlock* own = first && !pieces_[first - 1].block->shared ? pieces_[first - 1].block : nullptr;
-    if (!own || own->size - own->used < size) {
-        const size_t larger = own ? std::min(2 * own->size, OutputBlocks::block_size) : smallest_own;
-        own = &blocks_.make_own(std::max(larger, size));
+void OutputQueue::move_to_own(Batch& batch) {
+    OutputBlock* own = settled_ ? batches_[settled_ - 1].block : nullptr;
+    if (!own || own->shared || own->size - own->used < batch.size) {
+        const size_t larger = own && !own->shared ? std::min(2 * own->size, OutputBlocks::block_size) : 0;
+        own = &blocks_.make_own(std::max({smallest_own, larger, batch.size}));
     }
-    settled_ = first;
-    for (size_t i = first; i < last; ++i) {
-        const OutputPiece from = pieces_[i];
-        const OutputPiece moved{own, own->used, own->used + from.size(), from.time};
-        memcpy(moved.data(), from.data(), from.size());
-        own->used = moved.end;
-        OutputBlocks::hold(moved);
-        blocks_.release(from);
-        if (settled_ && continues(pieces_[settled_ - 1], moved))
-            pieces_[settled_ - 1].end = moved.end;
-        else
-            pieces_[settled_++] = moved;
-    }
-    const auto begin = pieces_.begin();
-    pieces_.erase(begin + static_cast<ptrdiff_t>(settled_), begin + static_cast<ptrdiff_t>(last));
-    blocks_.count(-static_cast<ptrdiff_t>((last - settled_) * sizeof(OutputPiece)));
+    const OutputPiece moved{own, own->used, own->used + batch.size, batch.time};
+    own->used = moved.end;
+    OutputBlocks::hold(moved);
+
+    const auto first = ranges_.begin() + static_cast<ptrdiff_t>(settled_ranges_);
+    const auto last = first + static_cast<ptrdiff_t>(batch.ranges);
+    char* to = moved.data();
+    for (auto range = first; range != last; ++range)
+        to = std::copy_n(batch.block->bytes + range->begin, range->size(), to);
+    *first = {static_cast<uint32_t>(moved.begin), static_cast<uint32_t>(moved.end)};
+    ranges_.erase(first + 1, last);
+    blocks_.count(-static_cast<ptrdiff_t>((batch.ranges - 1) * sizeof(Range)));
+    blocks_.release(*batch.block, batch.size);
+    batch.block = own;
+    batch.ranges = 1;
+}
+
+template <class Each>
+void OutputQueue::for_each(Each each) const {
+    auto range = ranges_.begin();
+    for (const Batch& batch : batches_)
+        for (size_t i = 0; i < batch.ranges; ++i, ++range)
+            if (!each(batch.block->bytes + range->begin, range->size())) return;
 }
 
 void OutputQueue::front(Parts& next) const {
     next.count = next.size = 0;
     char* free = next.joined;
     bool joining = false;  // the last part is there, and grows
-    for (const OutputPiece& piece : pieces_) {
-        if (next.size >= OutputBlocks::block_size) return;
-        const size_t size = piece.size();
+    for_each([&](char* data, size_t size) {
         const bool small = size < worth_a_part;
-        if (small && free + size > std::end(next.joined)) return;
+        if (small && free + size > std::end(next.joined)) return false;
         if (!small || !joining) {
-            if (next.count == std::size(next.parts)) return;
-            next.parts[next.count++] = {small ? free : piece.data(), 0};
+            if (next.count == std::size(next.parts)) return false;
+            next.parts[next.count++] = {small ? free : data, 0};
         }
-        if (small) free = std::copy_n(piece.data(), size, free);
+        if (small) free = std::copy_n(data, size, free);
         next.parts[next.count - 1].iov_len += size;
         next.size += size;
         joining = small;
-    }
+        return next.size < OutputBlocks::block_size;
+    });
+}
+
+size_t OutputQueue::take(char* to, size_t most) {
+    size_t taken = 0;
+    for_each([&](const char* data, size_t size) {
+        const size_t part = std::min(size, most - taken);
+        memcpy(to + taken, data, part);
+        taken += part;
+        return taken < most;
+    });
+    sent(taken);
+    return taken;
 }
 
 void OutputQueue::sent(size_t size) {
     size_ -= size;
     total.fetch_sub(static_cast<int64_t>(size), std::memory_order_relaxed);
     while (size) {
-        OutputPiece& piece = pieces_.front();
-        const size_t part = std::min(piece.size(), size);
-        blocks_.release(*piece.block, part);
-        piece.begin += part;
+        Batch& batch = batches_.front();
+        Range& range = ranges_.front();
+        const size_t part = std::min(range.size(), size);
+        blocks_.release(*batch.block, part);
+        range.begin += static_cast<uint32_t>(part);
+        batch.size -= part;
         size -= part;
-        if (piece.size()) return;
-        pieces_.pop_front();
+        if (range.size()) return;
+        ranges_.pop_front();
+        if (settled_ranges_) --settled_ranges_;
+        blocks_.count(-static_cast<ptrdiff_t>(sizeof range));
+        if (--batch.ranges) continue;
+        batches_.pop_front();
         if (settled_) --settled_;
-        blocks_.count(-static_cast<ptrdiff_t>(sizeof piece));
+        blocks_.count(-static_cast<ptrdiff_t>(sizeof batch));
     }
 }
 
 void OutputQueue::clear() {
-    for (const OutputPiece& piece : pieces_) blocks_.release(piece);
-    blocks_.count(-static_cast<ptrdiff_t>(pieces_.size() * sizeof(OutputPiece)));
+    for (const Batch& batch : batches_) blocks_.release(*batch.block, batch.size);
+    blocks_.count(-static_cast<ptrdiff_t>(batches_.size() * sizeof(Batch) + ranges_.size() * sizeof(Range)));
     total.fetch_sub(static_cast<int64_t>(size_), std::memory_order_relaxed);
-    pieces_.clear();
-    size_ = settled_ = 0;
+    batches_.clear();
+    ranges_.clear();
+    size_ = settled_ = settled_ranges_ = 0;
 }

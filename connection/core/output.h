@@ -87,20 +87,39 @@ public:
     };
     void front(Parts& next) const;
     void sent(size_t size);
+    size_t take(char* to, size_t most);  // the first bytes, instead of sending them
     void clear();
 
     size_t size() const { return size_; }
-    int64_t oldest() const { return pieces_.empty() ? INT64_MAX : pieces_.front().time; }
+    int64_t oldest() const { return batches_.empty() ? INT64_MAX : batches_.front().time; }
 
     // In all queues of the process. Whoever adds tells it, once for many queues; the queue tells what leaves.
     static std::atomic<int64_t> total;
 
 private:
+    // While hundreds of peers read nothing, what is remembered of a message for each takes more than the
+    // message. So that is only its place; the rest holds for all that came in a block within a second.
+    struct Range {
+        uint32_t begin;
+        uint32_t end;
+        size_t size() const { return end - begin; }
+    };
+    struct Batch {
+        OutputBlock* block;
+        int64_t time;  // when the first of it came
+        size_t ranges;
+        size_t size;
+    };
+
+    template <class Each>
+    void for_each(Each each) const;  // from the first byte on, until it returns false
     void leave_blocks();
-    void move_to_own(size_t first, size_t last, size_t size);
+    void move_to_own(Batch& batch);
 
     OutputBlocks& blocks_;
     size_t size_ = 0;
-    std::deque<OutputPiece> pieces_;  // with a million of them, adding one still costs the same
-    size_t settled_ = 0;              // of them, which won't move any more
+    std::deque<Batch> batches_;  // with a million ranges, adding one still costs the same
+    std::deque<Range> ranges_;   // of all batches
+    size_t settled_ = 0;         // batches at the front that stay where they are
+    size_t settled_ranges_ = 0;  // theirs
 };
