@@ -23,6 +23,15 @@ private:
     const bool owned_;
 };
 
+// Makes of plain bytes what travels, and sends that down to the transport.
+class Protector {
+public:
+    virtual int protect(const void* bytes, size_t size) = 0;
+
+protected:
+    ~Protector() = default;
+};
+
 class FDPort : public ConnPort {
 public:
     int Control(int command, void* arg, int size) override;
@@ -35,12 +44,19 @@ public:
     virtual int open(const _CONN_SOCKADDR& local, int size, bool bind_now) = 0;
     virtual void handle_ready(int events) = 0;  // a set of READABLE, WRITABLE, BROKEN
     virtual void write_output() = 0;            // of the last pass
+    // Bytes that wait here; over TLS mostly as they were before they are protected, which adds a little. What
+    // has left is counted as it travels, in conn_bytes_sent.
     virtual size_t output_size() const = 0;
     virtual void drop_output() = 0;
     virtual int64_t oldest_output() const = 0;  // when it came; INT64_MAX: there is none
     // Bytes that stand in a block, for many connections at once. No: send them as any others.
     enum class Taken { No, Yes, BeyondHighWater };
     virtual Taken take_piece(const OutputPiece& /*piece*/) { return Taken::No; }
+    // From now on what take_piece() and send_plain() get is protected, but only when there is room for it: so
+    // a message to many stands in memory once, also over TLS. Send() still takes what goes out as it is.
+    virtual void protect_with(Protector& /*protector*/) {}
+    virtual bool protects() const { return false; }  // nor later, where no output waits
+    virtual int send_plain(const _CBUFFER* /*buffers*/, int /*count*/) { return CONN_ERROR_STATE; }
     virtual void address_pair(CONN_ADDRESS (&pair)[2]) const;  // local, remote
 
     // Flags 0: now. Others: 2 when output waits, and goes on once it has left; 2 also stops reading.

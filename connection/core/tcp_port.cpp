@@ -12,6 +12,7 @@
 #include <chrono>
 #include <climits>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "connection/core/engine.h"
@@ -51,7 +52,7 @@ using Clock = std::chrono::steady_clock;
 
 class FDTCPPort final : public FDPort {
 public:
-    explicit FDTCPPort(OutputBlocks& blocks) : output_(blocks) {}
+    explicit FDTCPPort(OutputBlocks& blocks) : output_(blocks), plain_(blocks) {}
 
     const char* GetName() const override { return "tcp"; }
     Transport GetTransport() const override { return TCP; }
@@ -66,12 +67,20 @@ public:
     int Control(int command, void* arg, int size) override;
     void handle_ready(int events) override;
     void write_output() override;
-    size_t output_size() const override { return output_.size(); }
-    int64_t oldest_output() const override { return std::min(output_.oldest(), handed_over_); }
-    void drop_output() override { output_.clear(); }
+    size_t output_size() const override { return output_.size() + plain_.size(); }
+    int64_t oldest_output() const override {
+        return std::min({output_.oldest(), plain_.oldest(), handed_over_});
+    }
+    void drop_output() override {
+        output_.clear();
+        plain_.clear();
+    }
     void drop_input() override { recv(fd(), nullptr, INT_MAX, MSG_DONTWAIT | MSG_TRUNC); }
     bool holds_output() const override;
     Taken take_piece(const OutputPiece& piece) override;
+    void protect_with(Protector& protector) override;
+    bool protects() const override { return protector_; }
+    int send_plain(const _CBUFFER* buffers, int count) override;
 
 private:
     bool accept_one();
@@ -80,8 +89,14 @@ private:
     int connect_blocking(int timeout);
     int wait_until_writable(Clock::time_point end);
     int send_blocking(const _CBUFFER* buffers, int count);
+    void add_copy(OutputQueue& queue, const _CBUFFER* buffers, int count);
+    Taken add(OutputQueue& queue, const OutputPiece& piece);
+    bool protect_next(std::span<char> space);
 
-    OutputQueue output_;
+    OutputQueue output_;  // as it travels
+    OutputQueue plain_;   // follows, once it is protected
+    Protector* protector_ = nullptr;
+    int64_t protecting_ = 0;           // what came then; 0: nothing now
     bool behind_ = false;              // the peer didn't take all: goes on when it reads
     int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
@@ -293,31 +308,71 @@ void FDTCPPort::read(int events) {
 
 // ---- sending ------------------------------------------------------------------------------------
 
+// Also while it closes, what protects the output: the peer couldn't read the rest if a part were missing.
 int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
-    if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
+    if (GetState() != PORT_STATE_CONNECTED && !(protector_ && closing())) return CONN_ERROR_STATE;
     if (write_error_) return CONN_ERROR_SEND;
     if (blocking_) return send_blocking(buffers, count);
-    OutputBlocks& blocks = lib().output_blocks;
-    const OutputPiece piece = blocks.add(buffers, count, lib().now);
-    OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
-    const Taken taken = take_piece(piece);
-    blocks.release(piece);
-    if (taken == Taken::BeyondHighWater) tell_high_water();
+    add_copy(output_, buffers, count);
+    return CONN_SUCCESS;
+}
+
+int FDTCPPort::send_plain(const _CBUFFER* buffers, int count) {
+    if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
+    if (write_error_) return CONN_ERROR_SEND;
+    add_copy(plain_, buffers, count);
     return CONN_SUCCESS;
 }
 
 FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
     if (GetState() != PORT_STATE_CONNECTED || blocking_ || write_error_) return Taken::No;
-    const size_t before = output_.size();
-    output_.add(piece, behind_);
+    return add(protector_ ? plain_ : output_, piece);
+}
+
+void FDTCPPort::add_copy(OutputQueue& queue, const _CBUFFER* buffers, int count) {
+    OutputBlocks& blocks = lib().output_blocks;
+    const OutputPiece piece = blocks.add(buffers, count, protecting_ ? protecting_ : lib().now);
+    OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
+    const Taken taken = add(queue, piece);
+    blocks.release(piece);
+    if (taken == Taken::BeyondHighWater) tell_high_water();
+}
+
+FDPort::Taken FDTCPPort::add(OutputQueue& queue, const OutputPiece& piece) {
+    const size_t before = output_size();
+    queue.add(piece, behind_);
+    if (protecting_) return Taken::Yes;  // it has been counted, and is being written
     if (!behind_) write_next_pass();
     return crossed_high_water(before) ? Taken::BeyondHighWater : Taken::Yes;
+}
+
+void FDTCPPort::protect_with(Protector& protector) {
+    if (!blocking_) protector_ = &protector;
+}
+
+// As much as the space has room for, so that a long message is cut. False: the connection is gone, since no
+// caller is left who could be told of a refusal.
+bool FDTCPPort::protect_next(std::span<char> space) {
+    const size_t before = output_size();
+    protecting_ = plain_.oldest();
+    const size_t size = plain_.take(space.data(), space.size());
+    const int result = protector_->protect(space.data(), size);
+    protecting_ = 0;
+    if (result >= CONN_ERROR_INIT) {
+        plain_.clear();
+        RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
+        return false;
+    }
+    if (crossed_high_water(before)) tell_high_water();
+    return in_use();
 }
 
 void FDTCPPort::write_output() {
     listed_ = false;
     OutputQueue::Parts next;
     for (size_t written = 0;;) {
+        while (!output_.size() && plain_.size())
+            if (!protect_next(next.joined)) return;
         output_.front(next);
         if (!next.size) {
             behind_ = false;
@@ -335,7 +390,7 @@ void FDTCPPort::write_output() {
             if (traced(CONN_TRACE_WRITE))
                 conn_printf("Send: %d,%d,%d\n", fd(), errno, static_cast<int>(next.size));
             write_error_ = errno;
-            output_.clear();
+            drop_output();
             behind_ = false;
             stop_waiting_for(WRITABLE);
             // What the peer sent before it left is still to be read; its end then tells of the failure.
@@ -351,7 +406,7 @@ void FDTCPPort::write_output() {
             output_waits();
             return;
         }
-        if (written >= most_written && output_.size()) {
+        if (written >= most_written && output_size()) {
             if (!behind_) write_next_pass();  // else the system reports it again
             return;
         }
@@ -360,7 +415,7 @@ void FDTCPPort::write_output() {
 
 // A close also waits for bytes that the system has and the peer had no room for yet.
 bool FDTCPPort::holds_output() const {
-    if (output_.size()) return true;
+    if (output_size()) return true;
     if (!closing() || blocking_) return false;
     int unsent = 0;
     // An emulated system may know only what the peer has not confirmed yet.

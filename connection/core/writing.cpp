@@ -33,7 +33,8 @@ int ConnLib::write_all(CONN_HANDLE* const* handles, int count, Packets make_pack
             continue;
         }
         if (!piece.block) piece = make_packets();
-        const auto taken = to.sends_plain_packets() ? to.transport().take_piece(piece) : FDPort::Taken::No;
+        const bool direct = to.sends_plain_packets() || to.transport().protects();
+        const auto taken = direct ? to.transport().take_piece(piece) : FDPort::Taken::No;
         if (taken == FDPort::Taken::BeyondHighWater) full.push_back(found->port);
         if (taken != FDPort::Taken::No) {
             added += static_cast<int64_t>(piece.size());

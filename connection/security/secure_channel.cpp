@@ -167,6 +167,7 @@ int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
     const bool as_server = handshake() == Handshake::as_server;
     if (info) LogCertInfo(*info);
     end_handshake(true);
+    connection().transport().protect_with(*this);
     if (!first_data_.empty()) {
         const _CBUFFER buffer = {first_data_.data(), first_data_.size()};
         connection().Send(&buffer, 1, nullptr);
@@ -186,6 +187,7 @@ int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO* info) {
     if (const int count = handshake() == Handshake::as_server ? failures.happened() : 0)
         comlib_printf(8104, "TLS connection with '%s' failed: %s (%d times)\n", peer_host().c_str(), reason,
                       count);
+    if (handshake() == Handshake::done) end_handshake(false);  // what waits can't be protected any more
     // The peer gets its alert now: whoever hears of the failure closes the connection at once.
     if (in_use() && connection().transport().output_size()) connection().transport().write_output();
     return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
@@ -214,6 +216,9 @@ void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) co
 int ConnSecureChannel::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
     if (handshake() != Handshake::done) return CONN_ERROR_STATE;
     conn_debug_line("CSC(%d): send(%d)\n", GetPortHandle(), count);
+    FDPort& transport = connection().transport();
+    if (transport.protects()) return transport.send_plain(buffers, count);
+
     size_t total = 0;
     for (int i = 0; i < count; i++) total += buffers[i].size;
     if (total > INT_MAX) return CONN_ERROR_ARG;
@@ -235,7 +240,12 @@ int ConnSecureChannel::Send(const _CBUFFER* buffers, int count, const CONN_ADDRE
             to += buffers[i].size;
         }
     }
-    const int result = channel_->Send(block, static_cast<int>(total));
+    return protect(block, total);
+}
+
+int ConnSecureChannel::protect(const void* bytes, size_t size) {
+    if (handshake() != Handshake::done) return CONN_ERROR_STATE;
+    const int result = channel_->Send(bytes, static_cast<int>(size));
     if (result >= CONN_ERROR_INIT) conn_error_line("scres= %d\n", result);
     return result;
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "connection/core/fd_port.h"
 #include "connection/core/handshake_port.h"
 #include "connection/security/security_module.h"
 
@@ -19,7 +20,7 @@ struct SecuritySettings {
     bool client_auth = true;
 };
 
-class ConnSecureChannel final : public HandshakePort, private ISecuredConnection {
+class ConnSecureChannel final : public HandshakePort, private ISecuredConnection, private Protector {
 public:
     explicit ConnSecureChannel(std::shared_ptr<const SecuritySettings> settings)
         : settings_(std::move(settings)) {}
@@ -46,6 +47,7 @@ private:
     int OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) override;
     int OnException(const SCHANNEL_ERROR_INFO* info) override;
 
+    int protect(const void* bytes, size_t size) override;
     int Init();
     int begin(Handshake role);
     std::string peer_host() const;

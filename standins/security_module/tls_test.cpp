@@ -219,6 +219,23 @@ TEST_P(Tls, AnOpenConnectionIsUpgraded) {
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_INIT);
 }
 
+// All of it is protected only while the connection closes.
+TEST_P(Tls, AClosingConnectionDeliversALongMessageFirst) {
+    const string message(16'000'000, 'x');
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_ACCEPTED) return;
+        EXPECT_EQ(ConnWrite(event.handle, message.data(), message.size(), nullptr), CONN_SUCCESS);
+        EXPECT_EQ(ConnClose(event.handle, 1), CONN_PENDING);
+    };
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve(CONN_PROTO_SIMPLE);
+    use("tls=1;trusted-ca=ca.pem");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
+    EXPECT_THAT(heard[client].messages, ElementsAre(message));
+}
+
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
     peer->write(string("\0\0\0\1x\0\0\0", 8));  // a message, and the start of another
