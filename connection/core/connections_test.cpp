@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <climits>
+#include <csignal>
 #include <memory>
 #include <string>
 #include <vector>
@@ -57,6 +58,18 @@ TEST_P(Connections, WhatAPeerSentBeforeItLeftArrives) {
     peer->leave();
     ASSERT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
     EXPECT_EQ(heard[accepted].input.size(), 300'000u);
+}
+
+// As to a process that was stopped for a while.
+TEST_P(Connections, ASignalThatComesWithInputDoesNotHideIt) {
+    const auto peer = peer_of_server();
+    static int sender;
+    sender = peer->fd();
+    std::signal(SIGALRM, [](int) { [[maybe_unused]] const ssize_t sent = write(sender, "x", 1); });
+    ualarm(20'000, 0);
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 10'000, nullptr), CONN_SUCCESS);
+    std::signal(SIGALRM, SIG_IGN);
+    EXPECT_EQ(heard[accepted].input, "x");
 }
 
 TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {

@@ -25,6 +25,14 @@ int or_error(int result) {
     return result < 0 ? -errno : result;
 }
 
+// A signal ends a wait, and what is ready still counts: a process that was stopped for a while has much to
+// read.
+template <class Wait>
+int wait_or_look_again(Wait wait) {
+    const int result = or_error(wait(false));
+    return result == -EINTR ? or_error(wait(true)) : result;
+}
+
 // What a failed wait comes to: an interrupted one has found nothing.
 int failed_wait(const char* name, int error) {
     if (error == EINTR) return CONN_SUCCESS;
@@ -82,7 +90,8 @@ public:
         {
             Unlocked gap(lock);
             AroundWait hooks;
-            count = or_error(epoll_wait(epoll_, events, most_events, timeout));
+            count = wait_or_look_again(
+                [&](bool again) { return epoll_wait(epoll_, events, most_events, again ? 0 : timeout); });
             if (conn_debug_select)
                 conn_printf("._%s_EPoll( m_nEPollfd=%d, nResult=%d, args.timeout=%d ) \n",
                             trace_time().c_str(), epoll_, count, timeout);
@@ -143,7 +152,8 @@ public:
             Unlocked gap(lock);
             AroundWait hooks;
             trace(waits, timeout);
-            count = or_error(poll(waits.data(), waits.size(), timeout));
+            count = wait_or_look_again(
+                [&](bool again) { return poll(waits.data(), waits.size(), again ? 0 : timeout); });
             if (conn_debug_select) conn_printf("-%d->@%s\n", count, trace_time().c_str());
         }
         if (count < 0) return failed_wait("Pool", -count);
@@ -214,7 +224,10 @@ public:
                 conn_printf("._%s_Sel(%d,%s,%s,t/o=%d.%03d)\n", trace_time().c_str(), asked,
                             text(asked, readable).c_str(), text(asked, writable).c_str(), timeout / 1000,
                             timeout % 1000);
-            count = or_error(select(asked, &readable, &writable, nullptr, until));
+            count = wait_or_look_again([&](bool again) {
+                timeval none{};
+                return select(asked, &readable, &writable, nullptr, again ? &none : until);
+            });
             if (conn_debug_select)
                 conn_printf("-%d->%s,%s @%s\n", count, text(asked, readable).c_str(),
                             text(asked, writable).c_str(), trace_time().c_str());

@@ -254,28 +254,52 @@ void ConnADDPProtocol::timer_expired() {
         if (period_ < 1) return;
         enabled_ = true;
     }
-    if (const int64_t heard_at = std::exchange(last_heard_, 0)) {
-        const int64_t left = period_ - (g_clock64() - heard_at);
-        if (left > 0) {
-            timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
-            return;
-        }
-    } else if (polled_ && !may_have_answered()) {
+    int64_t left = last_heard_ ? period_ - (g_clock64() - std::exchange(last_heard_, 0)) : 0;
+    if (left <= 0 && (input_waits() || (polled_ && is_behind()))) left = period_;
+    if (left > 0) {
+        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
+    } else if (polled_ && may_expect_answer()) {
         comlib_printf(7041, "ADDP: closing %d - timed out (%d msec), remote socket [%d]\n", GetPortHandle(),
                       period_, peer_info_);
         RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
-        return;
+    } else {
+        if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
+        poll();
     }
+}
+
+void ConnADDPProtocol::poll() {
     polled_ = true;
-    if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
+    before_poll_ = connection().record.conn_bytes_sent + connection().transport().output_size();
+    confirmed_ = bytes_confirmed();
+    confirmed_at_ = confirmed_ < before_poll_ ? g_clock64() : 0;
     send('P', ++poll_);
 }
 
-// The answer waits unread, or nobody reads, or the poll could not be sent. A close has its own time limit.
-bool ConnADDPProtocol::may_have_answered() const {
-    const FDPort& transport = connection().transport();
-    return !transport.hears() || GetState() == PORT_STATE_CLOSING ||
-           _ConnScanSocket(transport.fd(), READABLE, 0, nullptr) == CONN_SUCCESS;
+// A peer that has left answers a poll with a reset, which destroys what it had sent before.
+bool ConnADDPProtocol::input_waits() const {
+    return _ConnScanSocket(GetPortHandle(), READABLE, 0, nullptr) == CONN_SUCCESS;
+}
+
+// Not when nobody reads it, or when the poll could not be sent. A close has its own time limit.
+bool ConnADDPProtocol::may_expect_answer() const {
+    return connection().transport().hears() && GetState() != PORT_STATE_CLOSING;
+}
+
+uint64_t ConnADDPProtocol::bytes_confirmed() const {
+    const uint64_t sent = connection().record.conn_bytes_sent;
+    return sent - std::min<uint64_t>(sent, conn_unacknowledged(GetPortHandle()));
+}
+
+// The peer has to read what was sent before the poll first. Its own system may hold much of that, so that it
+// has the whole time-out again after the last of it went there.
+bool ConnADDPProtocol::is_behind() {
+    if (!confirmed_at_) return false;
+    if (const uint64_t now = std::min(bytes_confirmed(), before_poll_); now > confirmed_) {
+        confirmed_ = now;
+        confirmed_at_ = g_clock64();
+    }
+    return g_clock64() - confirmed_at_ < conn_get_max_timeout() * int64_t{1000};
 }
 
 // ---- traces -------------------------------------------------------------------------------------

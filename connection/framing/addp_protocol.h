@@ -1,5 +1,6 @@
 // Simple framing, and a keep-alive by which each end notices that the other is dead: whoever has a period and
-// heard nothing for so long sends a poll, and gives the connection up when as long again nothing came.
+// heard nothing for so long sends a poll, and gives the connection up when as long again nothing came. A peer
+// that still has to read what was sent before the poll has more time.
 #pragma once
 
 #include "connection/framing/simple_protocol.h"
@@ -28,7 +29,11 @@ private:
     void heard() { restart(false, period_); }
     void restart(bool reconfigured, int period);
     void timer_expired();
-    bool may_have_answered() const;
+    void poll();  // like send()
+    bool input_waits() const;
+    bool may_expect_answer() const;
+    bool is_behind();
+    uint64_t bytes_confirmed() const;  // by the peer's system
 
     bool traced_here() const { return trace_mode_ & 1; }
     void trace(const uint8_t* packet, char direction) const;
@@ -45,4 +50,9 @@ private:
     bool suspended_ = false;  // the peer asked for silence; the timer runs until its end
     int64_t last_heard_ = 0;  // while the timer ran; 0: nothing yet
     PortTimer timer_;
+
+    // What the peer has to read before the last poll. TLS adds to it, so that this ends a little early.
+    uint64_t before_poll_ = 0;  // bytes of output
+    uint64_t confirmed_ = 0;    // of these, by the peer's system
+    int64_t confirmed_at_ = 0;  // when the last of them were; 0: none waited when the poll was sent
 };

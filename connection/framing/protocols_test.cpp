@@ -181,6 +181,49 @@ TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     await_failure(CONN_ERROR_TIMEOUT);
 }
 
+// It can't answer a poll before it has read what was sent first.
+TEST_P(Protocols, AddpWaitsForASlowButSteadyReader) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const string message(20'000'000, 'x');
+    ConnWrite(accepted, message.data(), message.size(), nullptr);
+    constexpr int period = 20;
+    peer->write("p2I\0\0"s + char{period});
+    const int64_t begin = g_clock64();
+    string last;
+    EXPECT_TRUE(poll_until([&] {
+        const size_t most = g_clock64() - begin < 10 * period ? 10'000 : 1'000'000;
+        last += peer->read_text(most);
+        last.erase(0, last.size() - std::min<size_t>(last.size(), 6));
+        return last == "p2P\0\0\1"s;
+    }));
+    EXPECT_EQ(heard[accepted].failure.perr, 0);
+}
+
+TEST_P(Protocols, AddpGivesUpAPeerThatHasStoppedReading) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const string message(20'000'000, 'x');
+    ConnWrite(accepted, message.data(), message.size(), nullptr);
+    peer->write("p2I\0\0\x14"s);
+    conn_set_max_timeout(0);
+    await_failure(CONN_ERROR_TIMEOUT);
+    conn_set_max_timeout(60);
+}
+
+// A peer that has left answers a poll with a reset, which destroys what it had sent.
+TEST_P(Protocols, AddpPollsNobodyWhoseInputWaits) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
+    const auto other = peer_of_server(CONN_PROTO_ADDP);
+    CONN_HANDLE* const polled_alone = accepted;
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x14"s);
+    await(*peer, 6);
+    peer->write(packet("last words"));
+    for (int i = 0; i < 10; ++i)
+        ConnPollConnection(polled_alone, CONN_POLL_CONNECTION | CONN_POLL_TIMERS, 10, nullptr);
+    EXPECT_EQ(peer->read_text(), "");
+    EXPECT_TRUE(poll_until([&] { return messages().size() == 1; }));
+}
+
 // The application is away for longer than the peer may be silent, again and again.
 TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away
