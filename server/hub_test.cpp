@@ -222,6 +222,8 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
     EXPECT_EQ(subscriber.read(), event);
     EXPECT_FALSE(sender.confirm().empty());
 
+    Client silent(port);
+    silent.write(string("p2I\0\0\x64", 6));  // promises a sign of life every 100 milliseconds
     const string attacks[] = {
         "GET / HTTP/1.1\r\n\r\n",
         extension + big_endian(4, 0xFFFFFFFF),
@@ -237,7 +239,9 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
         sender.send(event);
         EXPECT_EQ(subscriber.read(), event);
     }
-    EXPECT_TRUE(hub_says("is dropped: it sends a message of more than 16 MB"));
+    for (const char* fault :
+         {"sends a message of more than 16 MB", "sends what is no message", "gives no sign of life"})
+        EXPECT_TRUE(hub_says(string("is dropped: it ") + fault));
     const string text = log();
     int unreadable = 0;
     for (size_t at = 0; (at = text.find(" 12002 ", at)) != string::npos; at++) unreadable++;
@@ -407,7 +411,10 @@ public:
         loop_.call([this] {
             agent_.emplace();
             agent_->on_message = [this](CONN_HANDLE* from, const ::message* told) {
-                if (!told) return;
+                if (!told) {
+                    status_ = 0;
+                    return;
+                }
                 if (told->msg_id == SVK_REGISTER || told->msg_id == SVK_STATUS)
                     status_ = static_cast<int>(msg_get_int_attrib_value(told, SVKATTR_STATUS));
                 if (told->msg_id != SVK_REGISTER) return;
@@ -433,7 +440,7 @@ private:
     std::optional<StandInAgent> agent_;
     CONN_HANDLE* hub_ = nullptr;
     int mode_;
-    std::atomic<int> status_ = 0;
+    std::atomic<int> status_ = 0;  // it has left, or said nothing yet
 };
 
 TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
@@ -462,6 +469,38 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     agent.ask_for(APP_RUNMODE_BACKUP);
     EXPECT_EQ(client.read(), "") << "the connection ends";
     EXPECT_FALSE(serves());
+}
+
+// Their systems hold most of it until the hub has room.
+TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
+    end_hub();
+    Agent agent(APP_RUNMODE_PRIMARY);
+    agent_port = agent.port();
+    configure();
+    service->signal(SIGHUP);
+    const string event = message(500, {big_endian(4, 15) + 'B' + big_endian(4, 9000) + string(9000, 'x')});
+    constexpr size_t count = 100;
+    const std::function<void()> ends[] = {[&] { hub->signal(SIGTERM); },
+                                          [&] { agent.ask_for(APP_RUNMODE_BACKUP); }};
+    for (const auto& end : ends) {
+        start_hub();
+        ASSERT_TRUE(hub_says("Application started"));
+        ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
+        Client subscriber(port), stuck(port), senders[3]{Client(port), Client(port), Client(port)};
+        for (Client* each : {&subscriber, &stuck}) {
+            each->send(message(202, {number(14, 500)}));
+            each->confirm();
+        }
+        for (Client& sender : senders) sender.confirm();
+        hub->signal(SIGSTOP);
+        for (Client& sender : senders)
+            for (size_t i = 0; i < count; i++) ASSERT_TRUE(sender.send(event));
+        end();
+        hub->signal(SIGCONT);
+        EXPECT_EQ(subscriber.read_until("").size(), count * std::size(senders));
+        end_hub();
+        EXPECT_THAT(log(), HasSubstr("1 clients had not taken all their messages"));
+    }
 }
 
 TEST_F(HubTest, IsUnavailableUntilAPortOpens) {

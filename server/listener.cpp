@@ -2,18 +2,54 @@
 
 #include <cerrno>
 
+#include "connection/sockets.h"
 #include "foundation/threads/process_end.h"
+#include "foundation/threads/seldom.h"
 #include "server/events.h"
 
 namespace {
 
-// Of the time to end, what clients leave to others: until then they still get what waits for them.
-constexpr auto time_of_others = std::chrono::seconds(1);
-constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it
+using std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr auto time_of_others = 1s;   // of the time to end: what clients leave to them
+constexpr int patience = 60'000;      // milliseconds in which a client has to take some of what waits for it
+constexpr auto patience_at_end = 1s;  // likewise
 
 // What clients can't take from each other and from the server, however many there are.
 constexpr CONNLIB_LIMITS client_limits = {
     .message = 16 << 20, .unfinished = 256 << 20, .output = 512 << 20, .spare_files = 64};
+
+// Bytes that a client has still to get, as far as its system tells.
+size_t waiting_for(CONN_HANDLE* client) {
+    int unsent = 0;
+    ConnControl(client, PORT_GET_OUTPUT_SIZE, &unsent, sizeof unsent);
+    return static_cast<size_t>(unsent) + conn_unacknowledged(number_of(client));
+}
+
+// Why a connection is given up; empty when the client has left, or when that isn't to be told again.
+std::string fault_of_client(const PORT_ERROR_INFO& failure) {
+    switch (failure.perr) {
+        case CONN_ERROR_TOO_SLOW:
+            return "takes its messages too slowly";
+        case CONN_ERROR_TIMEOUT:
+            return "gives no sign of life";
+        case CONN_ERROR_MEMORY:
+            return failure.err == EMSGSIZE
+                       ? "sends a message of more than 16 MB"
+                       : "has long left a message unfinished, and there is no room for more";
+        case CONN_ERROR_PROTOCOL: {
+            // Any program that finds the port can cause this at will, and must not fill the disk.
+            static Seldom strangers(10);
+            const int count = strangers.happened();
+            if (!count) return {};
+            return "sends what is no message" +
+                   (count > 1 ? ", like " + std::to_string(count - 1) + " others before it" : "");
+        }
+        default:
+            return {};
+    }
+}
 
 }  // namespace
 
@@ -73,7 +109,9 @@ bool CGQVNetListener::set_mode(TGWorkMode mode) {
     if (mode_.exchange(mode) == mode) return false;
     if (loop_)
         loop_->post([this] {
-            if (mode_ == MODE_BACKUP) disconnect_clients();
+            if (mode_ != MODE_BACKUP) return;
+            take_in_what_was_sent();
+            if (mode_ == MODE_BACKUP) disconnect_clients();  // it may have been switched back meanwhile
         });
     return true;
 }
@@ -88,13 +126,43 @@ void CGQVNetListener::send_own_event(int id, std::string text) {
     });
 }
 
-// Whoever does not read can't hold up the end.
 void CGQVNetListener::close() {
-    disconnect_clients();
+    const auto latest = end_deadline() + extra_time_to_end - time_of_others;
     ports_.close();
-    const auto end = end_deadline() - time_of_others;
-    while (!closing_.empty() && std::chrono::steady_clock::now() < end) loop_->poll(10);
+    take_in_what_was_sent();
+    disconnect_clients();
+
+    size_t left = 0;  // of the clients: those who stand still, or are too slow
+    for (auto next_look = steady_clock::now() + patience_at_end; !closing_.empty(); loop_->poll(10)) {
+        const auto now = steady_clock::now();
+        if (now < std::min(next_look, latest)) continue;
+        next_look = now + patience_at_end;
+        for (auto each = closing_.begin(); each != closing_.end();) {
+            auto& [client, waiting] = *each;
+            const size_t before = std::exchange(waiting, waiting_for(client));
+            const bool is_given_up = now >= latest || waiting >= before;
+            each = is_given_up ? closing_.erase(each) : std::next(each);
+            left += is_given_up;
+        }
+    }
+    if (left) events().message(12006, static_cast<int>(left));
+    put_off_end(steady_clock::now() + time_of_others);
     signs_of_life_.reset();
+}
+
+// What clients had sent before they are disconnected still goes to others. Their systems send the rest of it
+// only when there is room here, so that it has all come when nothing comes for a moment.
+void CGQVNetListener::take_in_what_was_sent() {
+    constexpr auto moment = 20ms;
+    const auto latest = steady_clock::now() + 1s;
+    for (auto last = steady_clock::now(); steady_clock::now() < latest;) {
+        const bool has_come = ConnPoll(CONN_POLL_ALL, moment / 1ms, nullptr) == CONN_SUCCESS;
+        const auto now = steady_clock::now();
+        if (has_come)
+            last = now;
+        else if (now - last >= moment)
+            return;
+    }
 }
 
 // ---- clients --------------------------------------------------------------------------------------------
@@ -138,13 +206,8 @@ int CGQVNetListener::accept(CONN_HANDLE* connection) {
 }
 
 void CGQVNetListener::lose(CONN_EVENT* event) {
-    const auto& reason = *static_cast<const PORT_ERROR_INFO*>(event->data);
-    if (reason.perr == CONN_ERROR_TOO_SLOW) tell_dropped(event->handle, "takes its messages too slowly");
-    if (reason.perr == CONN_ERROR_MEMORY)
-        tell_dropped(event->handle,
-                     reason.err == EMSGSIZE
-                         ? "sends a message of more than 16 MB"
-                         : "has long left a message unfinished, and there is no room for more");
+    const std::string fault = fault_of_client(*static_cast<const PORT_ERROR_INFO*>(event->data));
+    if (!fault.empty()) tell_dropped(event->handle, fault.c_str());
     _traceHigh("QV_NET_LISTENER: Connection with client %d was lost.\n", number_of(event->handle));
     unregisterClientConnection(event->handle, 0);
 }
@@ -161,7 +224,7 @@ void CGQVNetListener::tell_dropped(CONN_HANDLE* connection, const char* fault) {
 
 void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int closeFlags) {
     closing_.erase(connection);
-    if (ConnClose(connection, closeFlags) == CONN_PENDING) closing_.insert(connection);
+    if (ConnClose(connection, closeFlags) == CONN_PENDING) closing_[connection] = waiting_for(connection);
     const auto found = clients_.find(connection);
     if (found == clients_.end()) return;
     subscriptions_.remove_client(found->second.get());

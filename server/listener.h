@@ -6,7 +6,6 @@
 #include <memory>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "connection/loop.h"
 #include "peers/agent_client.h"
@@ -40,6 +39,7 @@ public:
 private:
     using CGService::create;
     void close();
+    void take_in_what_was_sent();
 
     int eventsHandler(CONN_EVENT* event);
     int accept(CONN_HANDLE* connection);
@@ -61,6 +61,6 @@ private:
     CGQVSubscriptionManager subscriptions_;
     CGQVMessageDispatcher dispatcher_{subscriptions_};
     std::unordered_map<CONN_HANDLE*, std::shared_ptr<CGQVClientProxy>> clients_;
-    // No longer clients, but still being sent what was meant for them.
-    std::unordered_set<CONN_HANDLE*> closing_;
+    // No longer clients, but still being sent what was meant for them: so many bytes when last looked at.
+    std::unordered_map<CONN_HANDLE*, size_t> closing_;
 };

@@ -1,10 +1,12 @@
 #include "foundation/threads/process_end.h"
 
+#include <algorithm>
 #include <atomic>
 
 using std::chrono::steady_clock;
 
 static std::atomic<steady_clock::rep> begun = 0;  // 0: not yet
+static std::atomic<steady_clock::time_point> put_off_to;
 
 void begin_process_end() {
     steady_clock::rep not_yet = 0;
@@ -15,8 +17,15 @@ bool is_process_ending() {
     return begun != 0;
 }
 
-steady_clock::time_point end_deadline() {
+static steady_clock::time_point begin() {
     const steady_clock::rep start = begun;
-    return (start ? steady_clock::time_point(steady_clock::duration(start)) : steady_clock::now()) +
-           time_to_end;
+    return start ? steady_clock::time_point(steady_clock::duration(start)) : steady_clock::now();
+}
+
+steady_clock::time_point end_deadline() {
+    return std::max(begin() + time_to_end, put_off_to.load());
+}
+
+void put_off_end(steady_clock::time_point to) {
+    put_off_to = std::min(to, begin() + time_to_end + extra_time_to_end);
 }

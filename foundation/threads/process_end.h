@@ -4,9 +4,11 @@
 #include <chrono>
 
 constexpr auto time_to_end = std::chrono::seconds(2);
+constexpr auto extra_time_to_end = std::chrono::seconds(4);  // while others still take what is meant for them
 
 void begin_process_end();  // signal handlers may call it, too; the first call counts
 bool is_process_ending();  // whoever waits for another process at the user's cost gives up then
 
-// Two seconds after that; while nobody has asked for the end, two seconds from now.
+// Two seconds after that, unless it was put off; while nobody has asked for the end, two seconds from now.
 std::chrono::steady_clock::time_point end_deadline();
+void put_off_end(std::chrono::steady_clock::time_point to);  // by the extra time at most
