@@ -1,5 +1,8 @@
 #include "connection/framing/addp_protocol.h"
 
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -63,6 +66,15 @@ bool read_period(XKVList* params, const char* key, int& period) {
     if (seconds < 0) return false;
     period = static_cast<int>(seconds * 1000);
     return true;
+}
+
+// Whether the peer's system has left several sendings in a row without an answer. That of a slow reader
+// answers.
+bool has_vanished(int fd) {
+    constexpr int several = 3;
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_retransmits >= several;
 }
 
 }  // namespace
@@ -294,7 +306,7 @@ uint64_t ConnADDPProtocol::bytes_confirmed() const {
 // The peer has to read what was sent before the poll first. Its own system may hold much of that, so that it
 // has the whole time-out again after the last of it went there.
 bool ConnADDPProtocol::is_behind() {
-    if (!confirmed_at_) return false;
+    if (!confirmed_at_ || has_vanished(GetPortHandle())) return false;
     if (const uint64_t now = std::min(bytes_confirmed(), before_poll_); now > confirmed_) {
         confirmed_ = now;
         confirmed_at_ = g_clock64();

@@ -1,5 +1,6 @@
 // The framings as peers see them that know nothing of the library.
 #include <gmock/gmock.h>
+#include <linux/filter.h>
 
 #include "connection/handles.h"
 #include "connection/testing/application.h"
@@ -207,6 +208,17 @@ TEST_P(Protocols, AddpGivesUpAPeerThatHasStoppedReading) {
     conn_set_max_timeout(0);
     await_failure(CONN_ERROR_TIMEOUT);
     conn_set_max_timeout(60);
+}
+
+TEST_P(Protocols, AddpGivesUpAPeerThatVanishedWithBytesOnTheirWay) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x14"s);
+    await(*peer, 6);
+    sock_filter nothing = BPF_STMT(BPF_RET | BPF_K, 0);  // gets through to it from now on
+    const sock_fprog filter{1, &nothing};
+    ASSERT_EQ(setsockopt(peer->fd(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), 0);
+    ConnWrite(accepted, "x", 1, nullptr);
+    await_failure(CONN_ERROR_TIMEOUT);
 }
 
 // A peer that has left answers a poll with a reset, which destroys what it had sent.
