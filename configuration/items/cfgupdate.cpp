@@ -69,7 +69,7 @@ void* Change::place(Role role, const Field& list) const {
     if (role == Role::added && values) return place_of(values, list);
     if (!delta) return nullptr;
     for (const Field& field : delta_record->fields) {
-        const Attribute& attribute = attributes[field.attribute - 1];
+        const AttributeRow& attribute = attributes[field.attribute - 1];
         if (attribute.role == role && attribute.target == list.attribute) return place_of(delta, field);
     }
     return nullptr;

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstddef>
 
-constexpr Attribute attributes[attribute_count] = {
+constexpr AttributeRow attributes[attribute_count] = {
 #define ATTRIBUTE(id, name, syntax, role, target) {id, #name, syntax, Role::role, target},
 #include "configuration/model/attributes.def"
 #undef ATTRIBUTE

@@ -46,7 +46,7 @@ enum class Role : unsigned char {
     counts = 16,
 };
 
-struct Attribute {
+struct AttributeRow {
     unsigned short id;
     const char* name;
     unsigned short syntax;
@@ -55,7 +55,7 @@ struct Attribute {
 };
 
 inline constexpr int attribute_count = 514;
-extern const Attribute attributes[attribute_count];  // attribute 1 comes first
+extern const AttributeRow attributes[attribute_count];  // attribute 1 comes first
 
 struct Field {
     const char* name;
