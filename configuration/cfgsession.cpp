@@ -12,6 +12,7 @@
 #include "connection/options.h"
 #include "connection/properties.h"
 #include "foundation/containers/support_list.h"
+#include "foundation/text/safe.h"
 #include "foundation/threads/process_end.h"
 
 namespace {
@@ -38,10 +39,6 @@ std::string text_of(XKVList* list, const char* key) {
 
 std::string login_text(XKVList* parameters, const char* key) {
     return text_of(XKVListGetListValue(parameters, "kestrin"), key);
-}
-
-std::string text_or_nothing(const char* text) {
-    return text ? text : "";
 }
 
 bool is_error(unsigned long error, CfgErrorType type) {
@@ -156,8 +153,8 @@ unsigned long CfgSession::register_client(XKVList* parameters, const CfgSession*
     number_ = registered.get_int(IATRCFG_SESSIONNUMBER);
     dbid = registered.get_word(IATRCFG_KESTRINDBID);
     backup_dbid = registered.get_word(IATRCFG_BACKUPKESTRINDBID);
-    schema_version = text_or_nothing(registered.get_string(SATRCFG_SCHEMAVERSION));
-    locale_version = text_or_nothing(registered.get_string(SATRCFG_LOCALEVERSION));
+    schema_version = text(registered.get_string(SATRCFG_SCHEMAVERSION));
+    locale_version = text(registered.get_string(SATRCFG_LOCALEVERSION));
 
     if (lost && number_ == lost->number_) return replay_missed_changes(*lost);
     last_event_ = registered.get_int(IATRCFG_UNSOLEVENTNUM);
@@ -193,8 +190,8 @@ void CfgSession::end_replay() {
 unsigned long CfgSession::read_description() {
     const CfgAnswer answer = ask(cfg_message(MSGCFG_GETSCHEMAINFO));
     if (answer.error) return answer.error;
-    const std::string text = text_or_nothing(answer.last().get_string(SATRCFG_SCHEMAINFO));
-    cfg_old_packer packer(text.data(), text.size());
+    const std::string info = text(answer.last().get_string(SATRCFG_SCHEMAINFO));
+    cfg_old_packer packer(info.data(), info.size());
     packer.set_protocol_id(static_cast<unsigned long>(protocol));
     cfg_server_schema* description = &server;
     const bool is_read = unpack_server_schema(packer, description);

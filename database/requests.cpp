@@ -1,12 +1,9 @@
 // The requests of applications: what each call sends, and what its server has to know. Asynchronous and
 // synchronous calls differ only in how they wait.
 #include "database/library.h"
+#include "foundation/text/safe.h"
 
 namespace {
-
-const char* present(const char* text) {
-    return text ? text : "";
-}
 
 Request execute(const char* statement, int rows = -2) {  // -2: all
     return {MSG_EXECSQL, {{SATR_SQLCMD, statement}, {IATR_ROWS, rows}}};
@@ -24,7 +21,7 @@ Request set_commit(int mode) {
     return {MSG_SETCOMMIT, {{IATR_COMMIT, mode}}};
 }
 Request get_locale(const char* reserved) {
-    return {MSG_GETLOCALE, {{SATR_SQLCMD, present(reserved)}}, VERSION_BINARY_DATA};
+    return {MSG_GETLOCALE, {{SATR_SQLCMD, text(reserved)}}, VERSION_BINARY_DATA};
 }
 const Request begin{MSG_BEGIN, {}};
 const Request commit{MSG_COMMIT, {}};
@@ -57,10 +54,10 @@ Request start_client(int database_type, int workers) {
 Request open_database(const char* user, const char* password, const char* database, const char* server,
                       const TKVList* access_point) {
     return {MSG_OPENDB,
-            {{SATR_USERNAME, present(user)},
-             {SATR_PASSWORD, present(password)},
-             {SATR_DATABASE, present(database)},
-             {SATR_TARNWICK, present(server)},
+            {{SATR_USERNAME, text(user)},
+             {SATR_PASSWORD, text(password)},
+             {SATR_DATABASE, text(database)},
+             {SATR_TARNWICK, text(server)},
              {TKVATR_DAP, access_point}}};
 }
 

@@ -13,6 +13,7 @@
 #include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/messages/GCMessage.h"
+#include "foundation/text/safe.h"
 #include "foundation/version.h"
 #include "peers/agent_message.h"
 #include "peers/peer_connection.h"
@@ -84,18 +85,14 @@ struct Agent {
 };
 Agent* agent = nullptr;
 
-std::string text(const char* value) {
-    return value ? value : "";
-}
-
 std::string describe(const _CfgApplication& application, int check_interval) {
     std::string command_line = text(application.commandLine);
     if (const std::string arguments = text(application.commandLineArguments); !arguments.empty())
         command_line += ' ' + arguments;
     const XKVListOwner list(XKVListCreate());
-    XKVListAddString(list.get(), "version", text(application.version).c_str());
+    XKVListAddString(list.get(), "version", text(application.version));
     XKVListAddString(list.get(), "command-line", command_line.c_str());
-    XKVListAddString(list.get(), "work-directory", text(application.workDirectory).c_str());
+    XKVListAddString(list.get(), "work-directory", text(application.workDirectory));
     XKVListAddInt(list.get(), "auto-restart", application.autoRestart == CFGTrue);
     XKVListAddInt(list.get(), "startup-timeout", static_cast<int>(application.startupTimeout));
     XKVListAddInt(list.get(), "shutdown-timeout", static_cast<int>(application.shutdownTimeout));

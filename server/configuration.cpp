@@ -6,6 +6,7 @@
 #include "connection/connlib.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/text/safe.h"
 #include "logging/log_record.h"
 #include "peers/startup.h"
 #include "server/events.h"
@@ -52,10 +53,6 @@ Owner changed(int type, const typename Owner::element_type* object, void* delta)
 template <class Object>
 bool is_same(int type, const Object* one, const Object* other) {
     return ConfCompareObject(type, copy_of(one).get(), copy_of(other).get()) == 0;
-}
-
-const char* text(const char* string) {
-    return string ? string : "";
 }
 
 void add_transport(TKVList* hub, XKVList* parameters) {

@@ -6,16 +6,13 @@
 #include "configuration/cfgobject.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
+#include "foundation/text/safe.h"
 #include "peers/agent_client.h"
 #include "server/events.h"
 
 namespace {
 
 constexpr int retry_delay = 10;  // seconds, unless the option rebind-delay says otherwise
-
-std::string text(const char* string) {
-    return string ? string : "";
-}
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "configuration/cfgobject.h"
 #include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/text/safe.h"
 #include "foundation/threads/process_end.h"
 #include "server/application.h"
 #include "server/events.h"
@@ -23,10 +24,6 @@ using std::chrono::milliseconds;
 constexpr int longest_poll = 200;  // milliseconds until the queue is looked after again
 constexpr auto reconnect_time = milliseconds(1000), last_answers_time = milliseconds(1000),
                limit_period = milliseconds(1000);
-
-const char* text(const char* string) {
-    return string ? string : "";
-}
 
 std::string text_of(const TKVList* list) {
     char* made = list ? TKVListToString(list) : nullptr;

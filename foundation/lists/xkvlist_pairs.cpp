@@ -4,12 +4,10 @@
 
 #include "foundation/lists/pairs.h"
 #include "foundation/lists/xkvlist_record.h"
+#include "foundation/text/safe.h"
 
 namespace {
 
-std::string text(const char* from) {
-    return from ? from : "";
-}
 std::vector<char> binary(const void* data, int length) {
     const char* begin = static_cast<const char*>(data);
     return length > 0 && data ? std::vector<char>(begin, begin + length) : std::vector<char>();

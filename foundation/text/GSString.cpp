@@ -1,4 +1,5 @@
 #include "foundation/text/GSString.h"
+#include "foundation/text/safe.h"
 
 #include <algorithm>
 #include <cctype>
@@ -45,10 +46,6 @@ void release_block(char* text) {
 bool is_writable(char* text, size_t size) {
     const CGSStringData* data = data_of(text);
     return text != empty_block.text && data->nRefs <= 1 && static_cast<size_t>(data->nAllocLength) >= size;
-}
-
-const char* or_empty(const char* text) {
-    return text ? text : "";
 }
 
 std::string narrow(const wchar_t* text) {
@@ -110,9 +107,9 @@ CGSString::CGSString(const CGSString& other) : CGSString() {
     *this = other;
 }
 CGSString::CGSString(char ch, int nRepeat) : CGSString(std::string(std::max(nRepeat, 0), ch)) {}
-CGSString::CGSString(const char* text) : CGSString(std::string_view(or_empty(text))) {}
+CGSString::CGSString(const char* text) : CGSString(std::string_view(::text(text))) {}
 CGSString::CGSString(const char* text, int nLength)
-    : CGSString(std::string_view(or_empty(text), text ? std::max(nLength, 0) : 0)) {}
+    : CGSString(std::string_view(::text(text), text ? std::max(nLength, 0) : 0)) {}
 CGSString::CGSString(const unsigned char* text, int nLength)
     : CGSString(reinterpret_cast<const char*>(text), nLength) {}
 CGSString::CGSString(const wchar_t* text) : CGSString(narrow(text)) {}
@@ -134,7 +131,7 @@ CGSString& CGSString::operator=(const CGSString& other) {
 }
 
 CGSString& CGSString::operator=(const char* text) {
-    return assign(or_empty(text)), *this;
+    return assign(::text(text)), *this;
 }
 CGSString& CGSString::operator=(char ch) {
     return assign({&ch, 1}), *this;
@@ -146,7 +143,7 @@ CGSString& CGSString::operator+=(const CGSString& text) {
     return append(text.view()), *this;
 }
 CGSString& CGSString::operator+=(const char* text) {
-    return append(or_empty(text)), *this;
+    return append(::text(text)), *this;
 }
 CGSString& CGSString::operator+=(char ch) {
     return append({&ch, 1}), *this;
@@ -164,10 +161,10 @@ CGSString operator+(const CGSString& a, const CGSString& b) {
     return CGSString::concatenate(a.view(), b.view());
 }
 CGSString operator+(const CGSString& a, const char* b) {
-    return CGSString::concatenate(a.view(), or_empty(b));
+    return CGSString::concatenate(a.view(), text(b));
 }
 CGSString operator+(const char* a, const CGSString& b) {
-    return CGSString::concatenate(or_empty(a), b.view());
+    return CGSString::concatenate(text(a), b.view());
 }
 CGSString operator+(const CGSString& a, char b) {
     return CGSString::concatenate(a.view(), {&b, 1});
@@ -244,7 +241,7 @@ int CGSString::ReverseFind(char ch) const {
     return position(strrchr(m_pchData, ch), m_pchData);
 }
 int CGSString::FindOneOf(const char* lpszCharSet) const {
-    return position(strpbrk(m_pchData, or_empty(lpszCharSet)), m_pchData);
+    return position(strpbrk(m_pchData, text(lpszCharSet)), m_pchData);
 }
 
 CGSString CGSString::Mid(int nFirst, int nCount) const {
@@ -262,10 +259,10 @@ CGSString CGSString::Right(int nCount) const {
     return Mid(GetLength() - std::clamp(nCount, 0, GetLength()));
 }
 CGSString CGSString::SpanIncluding(const char* lpszCharSet) const {
-    return Left(static_cast<int>(strspn(m_pchData, or_empty(lpszCharSet))));
+    return Left(static_cast<int>(strspn(m_pchData, text(lpszCharSet))));
 }
 CGSString CGSString::SpanExcluding(const char* lpszCharSet) const {
-    return Left(static_cast<int>(strcspn(m_pchData, or_empty(lpszCharSet))));
+    return Left(static_cast<int>(strcspn(m_pchData, text(lpszCharSet))));
 }
 
 void CGSString::keep(std::string_view part) {
@@ -284,10 +281,10 @@ void CGSString::TrimRight(char ch) {
     keep(without_trailing(view(), is_one_of({&ch, 1})));
 }
 void CGSString::TrimLeft(const char* lpszCharSet) {
-    keep(without_leading(view(), is_one_of(or_empty(lpszCharSet))));
+    keep(without_leading(view(), is_one_of(text(lpszCharSet))));
 }
 void CGSString::TrimRight(const char* lpszCharSet) {
-    keep(without_trailing(view(), is_one_of(or_empty(lpszCharSet))));
+    keep(without_trailing(view(), is_one_of(text(lpszCharSet))));
 }
 
 int CGSString::replace_all(std::string_view old_text, std::string_view new_text) {
@@ -307,7 +304,7 @@ int CGSString::Replace(char chOld, char chNew) {
     return chOld == chNew ? 0 : replace_all({&chOld, 1}, {&chNew, 1});
 }
 int CGSString::Replace(const char* lpszOld, const char* lpszNew) {
-    return lpszOld && *lpszOld ? replace_all(lpszOld, or_empty(lpszNew)) : 0;
+    return lpszOld && *lpszOld ? replace_all(lpszOld, text(lpszNew)) : 0;
 }
 int CGSString::Remove(char ch) {
     return replace_all({&ch, 1}, "");
@@ -317,7 +314,7 @@ int CGSString::Insert(int nIndex, char ch) {
     return splice(nIndex, 0, {&ch, 1});
 }
 int CGSString::Insert(int nIndex, const char* text) {
-    return splice(nIndex, 0, or_empty(text));
+    return splice(nIndex, 0, ::text(text));
 }
 int CGSString::DeleteChars(int nIndex, int nCount) {
     const int length = GetLength();
