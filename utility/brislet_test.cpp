@@ -253,6 +253,7 @@ TEST_F(BrisletTest, ChangesObjects) {
         {"$IN -a 101 -at 9 -fn state -fv on", 16},
         {"$IN -a 101 -at 9 -fn name -fv x", 35},
         {"$IN -a 101 -at 9 -fn options#key -fv x", 35},
+        {"$IN -a 101 -at 9 -fn option#log#verbose -fv x", 35},
         {"$IN -a 101 -at 9 -fn options#outer#inner -fv x", 36},
         {"$IN -a 101 -at 9 -fn options#outer#password#key -fv x", 36},
         {"$IN -a 999 -at 9 -fn state -fv 1", 10},

@@ -54,10 +54,10 @@ constexpr char usage[] =
     "For details please consult the documentation.\n\n"
     "More of this syntax, and of input files, stands in utility/README.md.\n";
 
-// The command line is there for every user of the machine to see.
+// The command line is there for every user of the machine to see. A new value may be the database's password.
 void hide_passwords(int argc, char** argv) {
     const bool encrypts = argc > 1 && !std::strcmp(argv[1], "-ep");
-    const std::set<std::string> secret{"-pw", "-epw", "-pk", "-ep"};
+    const std::set<std::string> secret{"-pw", "-epw", "-pk", "-ep", "-fv"};
     for (int i = argc - 1; i > 1; i--)
         if (encrypts || secret.contains(argv[i - 1])) std::memset(argv[i], 0, std::strlen(argv[i]));
 }

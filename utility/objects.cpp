@@ -125,6 +125,15 @@ EUtilResultCode set_option(TKVList* list, std::string_view sections, const std::
     return urcSuccess;
 }
 
+// Scripts change lists that not every object has. A name that none has is misspelt.
+bool is_list_of_any(const std::string& name) {
+    const auto has_list = [&](int type) {
+        const Field* const field = find_field(*find_record(Family::object, type), name);
+        return field && field->type.kind == Kind::pairs;
+    };
+    return has_list(CFGApplication) || has_list(CFGHost);
+}
+
 // LIST#SECTION#KEY, with any number of sections.
 EUtilResultCode change_option(const Item& object, const std::string& path, const std::string& value) {
     const size_t first = path.find('#'), last = path.rfind('#');
@@ -138,7 +147,7 @@ EUtilResultCode change_option(const Item& object, const std::string& path, const
         return set_option(list, std::string_view(path).substr(first + 1, last - first - 1),
                           path.substr(last + 1), value);
     }
-    return urcSuccess;  // scripts change lists that not every object has
+    return is_list_of_any(name) ? urcSuccess : urcUnsupportedField;
 }
 
 EUtilResultCode change_field(const Session& session, const Item& object, const std::string& name,
