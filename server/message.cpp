@@ -1,6 +1,7 @@
 #include "server/message.h"
 
 #include <algorithm>
+#include <cstring>
 
 // Of attributes with the same id the last one counts, so that they are judged once all are seen.
 CGQVMessageInt::Content CGQVMessageInt::read() {
@@ -10,13 +11,17 @@ CGQVMessageInt::Content CGQVMessageInt::read() {
     ByteReader in(packed.data(), packed.size());
     in.take(message_head_size);  // the count of attributes wraps at 256, and the type stands in one of them
     while (in.left() > 0) {
-        ByteReader integer = in, any = in;  // copies, so that `in` stays in registers
-        const uint32_t place = std::min(integer.u32(), others);
-        if (integer.u8() == 'i') {  // like most of them
+        constexpr size_t integer_size = 9;  // of most attributes: asked for at once, and not part by part
+        ByteReader rest = in;
+        ByteReader integer(rest.take(integer_size), integer_size);
+        uint32_t place = std::min(integer.u32(), others);
+        if (integer.u8() == 'i') {
             last[place].type = attr_int;
             last[place].value.lval = integer.u32();
-            in = integer;
+            in = rest;
         } else {
+            ByteReader any = in;  // a copy, so that `in` stays in registers
+            place = std::min(ByteReader(any).u32(), others);
             if (read_attribute(any, last[place]).format) return Content::Malformed;
             in = any;
         }
@@ -49,7 +54,7 @@ CGQVMessageInt::Content CGQVMessageInt::read() {
     guid.Data2 = static_cast<uint16_t>(number(QVATTR_GUID + 1, 0));
     guid.Data3 = static_cast<uint16_t>(number(QVATTR_GUID + 2, 0));
     if (has(QVATTR_GUID_END) && is_binary(QVATTR_GUID_END) && last[QVATTR_GUID_END].size == sizeof guid.Data4)
-        std::copy_n(last[QVATTR_GUID_END].value.data, sizeof guid.Data4, guid.Data4);
+        memcpy(guid.Data4, last[QVATTR_GUID_END].value.data, sizeof guid.Data4);
     if (has(QVATTR_DATA) && is_binary(QVATTR_DATA) &&
         number(QVATTR_DATA_LENGTH, 0) == static_cast<long>(last[QVATTR_DATA].size))
         data = bytes(QVATTR_DATA);

@@ -9,8 +9,8 @@
 #include <utility>
 
 namespace {
-constexpr size_t spare_blocks = 16;
-constexpr int most_trimmed = 8;  // at once: the system takes its time
+constexpr size_t spare_blocks = 64;  // for the next burst: a new one costs many times what is done with it
+constexpr int most_trimmed = 8;      // at once: the system takes its time
 constexpr size_t smallest_own = 16 * 1024;
 constexpr size_t worth_a_part = 4096;  // less is cheaper to copy than to pass to the system by itself
 constexpr int64_t same_time = 1000;    // milliseconds
@@ -33,7 +33,9 @@ OutputBlock* OutputBlocks::make(size_t size, bool shared) {
         block->shared = shared;
         spare_.pop_back();
     } else {
-        void* bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        // All its pages at once: to ask for each when it is written to takes twice the time.
+        constexpr int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE;
+        void* bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, -1, 0);
         if (bytes == MAP_FAILED) throw std::bad_alloc();
         block = new OutputBlock{static_cast<char*>(bytes), size, shared};
     }

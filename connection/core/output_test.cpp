@@ -105,10 +105,10 @@ TEST_F(Output, SlowPeersShareWhatTheyWantUntilOneIsLeft) {
 
 TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {
     const std::string message(10'000, 'x'), long_message(1'000'000, 'y');
-    for (int i = 0; i < 1000; ++i) add(i % 2 ? first : second, i % 100 ? message : long_message);
-    EXPECT_GT(blocks.size(), size_t{19'000'000});
+    for (int i = 0; i < 3000; ++i) add(i % 2 ? first : second, i % 100 ? message : long_message);
+    EXPECT_GT(blocks.size(), size_t{57'000'000});
     first.clear();
-    EXPECT_GT(drain(second, 1'000'000).size(), size_t{14'000'000});
+    EXPECT_GT(drain(second, 1'000'000).size(), size_t{42'000'000});
     EXPECT_LE(blocks.size(), OutputBlocks::block_size);
     EXPECT_TRUE(blocks.trim()) << "some at a time";
     while (blocks.trim()) {

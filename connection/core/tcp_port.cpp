@@ -27,7 +27,7 @@ namespace {
 constexpr size_t least_read = 64 * 1024;     // a block with less room is full
 constexpr size_t most_written = 256 * 1024;  // a pass, so that others get their turn
 constexpr int most_accepts = 64;             // likewise
-constexpr int most_unsent = 256 * 1024;      // in the system, while the peer has no room
+constexpr int most_unsent = 512 * 1024;      // in the system, while the peer has no room
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
 // For those that we connect to. In seconds: a peer that vanished without a word is lost after a minute.

@@ -4,7 +4,10 @@
 #include <cstring>
 
 std::optional<Frame> FrameParser::next(ByteReader& input, bool leave_start) {
-    if (std::exchange(handed_out_, false)) message_.clear();
+    if (handed_out_) {  // written only then, as the reads of its neighbours would wait for it
+        handed_out_ = false;
+        message_.clear();
+    }
     while (fault_ == FrameFault::none && input.left()) {
         if (!holds_input()) {  // nearly every message is one packet, and lies whole in the input
             ByteReader ahead = input;

@@ -49,28 +49,33 @@ public:
     Messages(ConnSimpleProtocol& protocol, ByteReader& input)
         : protocol_(protocol), input_(input), from_system_(protocol.connection().sends_plain_packets()) {}
 
-    // Goes on to the next message, past control packets.
-    bool find() {
-        while (!found_ && protocol_.in_use()) {
+    // Whether there is one at all. It stays the next.
+    bool begin() { return has_first_ = find(first_); }
+
+    // Goes on to the next one, past control packets.
+    bool find(ConnMessage& message) {
+        while (protocol_.in_use()) {
+            if (std::exchange(has_first_, false)) {
+                message = first_;
+                return true;
+            }
             const auto frame = protocol_.parser_.next(input_, from_system_);
             if (!frame) break;
             if (frame->control) {
                 protocol_.HandleControlPacket(frame->bytes);
-            } else {
-                protocol_.count_unfinished(0);
-                found_ = frame;
+                continue;
             }
+            protocol_.count_unfinished(0);
+            message = {reinterpret_cast<const char*>(frame->bytes.data()), frame->bytes.size(),
+                       reinterpret_cast<const char*>(from_system_ ? frame->packet : nullptr)};
+            return true;
         }
-        return found_ && protocol_.in_use();
+        return false;
     }
-    void drop() { found_.reset(); }
 
     bool next(ConnMessage& message) override {
-        if (!find()) return false;
-        message = {reinterpret_cast<const char*>(found_->bytes.data()), found_->bytes.size(),
-                   reinterpret_cast<const char*>(from_system_ ? found_->packet : nullptr)};
+        if (!find(message)) return false;
         protocol_.connection().record.conn_bytes_received += message.size;
-        drop();
         return true;
     }
 
@@ -78,13 +83,15 @@ private:
     ConnSimpleProtocol& protocol_;
     ByteReader& input_;
     const bool from_system_;  // not from a layer between, which could not put the start of a packet back
-    std::optional<Frame> found_;
+    ConnMessage first_{};
+    bool has_first_ = false;
 };
 
 void ConnSimpleProtocol::show_messages(ByteReader& input) {
     Messages messages(*this, input);
-    if (messages.find()) HandleEvent(CONN_EVENT_MESSAGES, &messages, 0, nullptr);
-    while (messages.find()) messages.drop();
+    if (messages.begin()) HandleEvent(CONN_EVENT_MESSAGES, &messages, 0, nullptr);
+    for (ConnMessage left_over; messages.find(left_over);) {
+    }
 }
 
 // ---- what can go wrong --------------------------------------------------------------------------
