@@ -559,6 +559,7 @@ TEST_F(HubTest, OutlivesAClientThatFailsWhileItGetsItsOwnMessages) {
         to->read_text();
         return to->at_end();
     }));
+    EXPECT_TRUE(hub_says("is dropped: it fails at TLS"));
     EXPECT_TRUE(Client(port).is_connected());
 }
 

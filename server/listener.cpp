@@ -38,13 +38,14 @@ std::string fault_of_client(const PORT_ERROR_INFO& failure) {
             return failure.err == EMSGSIZE
                        ? "sends a message of more than 16 MB"
                        : "has long left a message unfinished, and there is no room for more";
-        case CONN_ERROR_PROTOCOL: {
-            // Any program that finds the port can cause this at will, and must not fill the disk.
+        case CONN_ERROR_PROTOCOL:
+        case CONN_ERROR_SECURITY: {
+            // Any program that finds the port can cause these at will, and must not fill the disk.
             static Seldom strangers(10);
             const int count = strangers.happened();
             if (!count) return {};
-            return "sends what is no message" +
-                   (count > 1 ? ", like " + std::to_string(count - 1) + " others before it" : "");
+            return (failure.perr == CONN_ERROR_SECURITY ? "fails at TLS" : "sends what is no message") +
+                   (count > 1 ? "; " + std::to_string(count - 1) + " others before it are not named" : "");
         }
         default:
             return {};
