@@ -1,16 +1,20 @@
 #include "peers/agent_client.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
 #include "connection/failures.h"
+#include "connection/handles.h"
 #include "connection/loop.h"
+#include "connection/socket_owner.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/messages/GCMessage.h"
 #include "foundation/text/safe.h"
@@ -25,6 +29,7 @@ namespace {
 constexpr int lowest_port = 2000;
 constexpr int connect_time = 2000;  // milliseconds
 constexpr int exit_time = 500;
+constexpr int accept_period = 50;  // between looks whether the agent has taken the connection
 constexpr int report_period = 1000;
 
 ThreadMonitor& monitor() {
@@ -49,6 +54,8 @@ private:
 
     void connect();
     void connected() override;
+    void timed_out() override { connected(); }
+    void enter();
     void received(const void* data, size_t size) override;
     void lost(const char* reason) override;
 
@@ -113,11 +120,18 @@ bool is_this_host(const char* name) {
     return ours;
 }
 
+std::string name_of(uid_t user) {
+    passwd entry, *found = nullptr;
+    char buffer[4096];
+    getpwuid_r(user, &entry, buffer, sizeof buffer, &found);
+    return found ? found->pw_name : std::to_string(user);
+}
+
 // ---- the link ---------------------------------------------------------------------------------------------
 
 bool AgentLink::start(int port, const _CfgApplication& application, int check_interval, TAppRunMode run_mode,
                       TAppLiveStatus status, SVKRunModeCallback callback) {
-    if (is_connected()) return true;
+    if (is_connected()) return is_open_;
     const bool starts = status == ODW_APP_STATUS_INITIALIZING || status == ODW_APP_STATUS_SERVICE_UNAVAILABLE;
     port_ = port;
     check_interval_ = std::max(check_interval, 1);
@@ -132,8 +146,10 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
         if (port_ >= lowest_port) monitor().report(port_, dbid_);
     });
     connect();
-    serve_while([this] { return is_connecting(); }, connect_time);
-    return is_connected();
+    const int64_t end = g_clock64() + connect_time;
+    while (!is_open_ && (is_connecting() || is_connected()) && g_clock64() < end)
+        Loop::current()->poll(accept_period);
+    return is_open_;
 }
 
 void AgentLink::say_goodbye() {
@@ -172,10 +188,22 @@ void AgentLink::lost(const char* reason) {
 bool AgentLink::tell(TSVKMessage id, Numbers attributes) {
     GCMessage message(id, nullptr, 0);
     for (const auto& [attribute, value] : attributes) message.add_int_attrib(attribute, value);
-    return send(message.get_buffer(), message.get_size());
+    return is_open_ && send(message.get_buffer(), message.get_size());
 }
 
+// Any user can wait on the agent's port while it is away, and would decide over the application. The system
+// makes connections before a process takes them, and only then they have an owner.
 void AgentLink::connected() {
+    const std::optional<uid_t> user = user_at_other_end(handle_of(handle()));
+    if (!user)
+        start_timer(accept_period);
+    else if (*user == 0 || *user == geteuid())
+        enter();
+    else
+        lost(("it belongs to the user " + name_of(*user)).c_str());
+}
+
+void AgentLink::enter() {
     is_open_ = true;
     GCMessage message(SVK_REGISTER, nullptr, 0);
     message.add_int_attrib(SVKATTR_DBID, dbid_);
@@ -191,7 +219,7 @@ void AgentLink::connected() {
 }
 
 void AgentLink::received(const void* data, size_t size) {
-    const MessageOwner message(msg_unpack0(data, size));
+    const MessageOwner message(is_open_ ? msg_unpack0(data, size) : nullptr);
     if (!message) return;
     const long number = msg_get_int_attrib_value(message.get(), SVKATTR_NUMBER);
     if (message->msg_id == SVK_CHECK) {

@@ -2,14 +2,18 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "connection/testing/application.h"
+#include "connection/testing/message_client.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 #include "peers/testing.h"
@@ -58,8 +62,17 @@ protected:
             if (told) heard.emplace_back(msg_copy(told));
         };
     }
+    // Serves the agent meanwhile, which has to take the connection.
     int open(TAppLiveStatus status = ODW_APP_STATUS_INITIALIZING) {
-        return Open_SVKLayerCfg(agent->port(), &application, 1, APP_RUNMODE_PRIMARY, status, take_mode, 0);
+        return polling([&] {
+            return Open_SVKLayerCfg(agent->port(), &application, 1, APP_RUNMODE_PRIMARY, status, take_mode,
+                                    0);
+        });
+    }
+    static int polling(const std::function<int()>& call) {
+        auto result = std::async(std::launch::async, call);
+        poll_until([&] { return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+        return result.get();
     }
     // The next message that the application told; none when it doesn't come.
     MessageOwner next() {
@@ -144,6 +157,29 @@ TEST_F(AgentClient, AnswersTheAgent) {
     }
     const std::lock_guard guard(modes_lock);
     EXPECT_THAT(modes, ElementsAre(APP_RUNMODE_BACKUP, APP_RUNMODE_BACKUPWARM));
+}
+
+TEST_F(AgentClient, HeedsNoOtherUserWhoTookThePort) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+    GCMessage order(SVK_SET_RUN_MODE, nullptr, 0);
+    order.add_int_attrib(SVKATTR_RUN_MODE, APP_RUNMODE_EXIT);
+    const auto port = Peer::listening();
+    const pid_t other = fork();
+    if (other == 0) {
+        const int application = setuid(65534) == 0 ? accept(port->fd(), nullptr, nullptr) : -1;
+        const std::string bytes = frame({static_cast<const char*>(order.get_buffer()), order.get_size()});
+        if (send(application, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0) _exit(1);
+        char byte;
+        _exit(recv(application, &byte, 1, 0) > 0 ? 2 : 0);  // it was told nothing
+    }
+    EXPECT_EQ(Open_SVKLayerCfg(port->port(), &application, 10, APP_RUNMODE_PRIMARY, ODW_APP_STATUS_RUNNING,
+                               take_mode, 0),
+              0);
+    int status = -1;
+    EXPECT_EQ(waitpid(other, &status, 0), other);
+    EXPECT_EQ(status, 0);
+    const std::lock_guard guard(modes_lock);
+    EXPECT_THAT(modes, ElementsAre());
 }
 
 TEST_F(AgentClient, RegistersAgainWhenTheAgentIsBack) {

@@ -1,9 +1,11 @@
 #include "database/server/session.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "connection/handles.h"
-#include "database/server/socket_owner.h"
+#include "connection/socket_owner.h"
 
 namespace {
 
@@ -279,7 +281,7 @@ void Session::on_event(const CONN_EVENT& event) {
     switch (event.event) {
         case CONN_EVENT_ACCEPTED:
             strangers_.insert(event.handle);
-            if (is_our_own(event.handle)) return;
+            if (user_at_other_end(event.handle) == geteuid()) return;
             server_.log(10727, number_of(event.handle));
             break;
         case CONN_EVENT_REQUEST:

@@ -1,10 +1,11 @@
-#include "database/server/socket_owner.h"
+#include "connection/socket_owner.h"
 
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstring>
 #include <fstream>
 #include <optional>
@@ -51,14 +52,16 @@ std::optional<uid_t> owner_in(const char* table, const std::string& ends) {
         const size_t found = line.find(ends);
         if (found == std::string::npos) continue;
         std::istringstream rest(line.substr(found + ends.size()));
-        std::string state, queues, timer, retransmits;
+        std::string state, queues, timer, retransmits, timeout;
         uid_t owner;
-        if (rest >> state >> queues >> timer >> retransmits >> owner) return owner;
+        uint64_t inode;  // 0: no process has it, whatever the owner says
+        if (rest >> state >> queues >> timer >> retransmits >> owner >> timeout >> inode && inode)
+            return owner;
     }
     return {};
 }
 
-// Of the socket that leads from `from` to `to`; nothing when this machine has none.
+// Of the socket that leads from `from` to `to`; nothing when no process of this machine has one.
 std::optional<uid_t> owner_in_tables(const End& from, const End& to) {
     for (int tries = 0; tries < 3; ++tries)  // a table that changes while it is read may lack a line
         for (const bool as_ipv6 : {false, true})
@@ -100,17 +103,17 @@ std::optional<uid_t> owner_from_diagnosis(const End& from, const End& to) {
     if (fd >= 0) close(fd);
     // Without such a connection it may tell of a port where somebody listens.
     const bool is_found = is_answered && answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
-                          answer.socket.id.idiag_dport == id.idiag_dport;
+                          answer.socket.id.idiag_dport == id.idiag_dport && answer.socket.idiag_inode;
     return is_found ? std::optional<uid_t>(answer.socket.idiag_uid) : std::nullopt;
 }
 
 }  // namespace
 
-bool is_our_own(CONN_HANDLE* connection) {
+std::optional<uid_t> user_at_other_end(CONN_HANDLE* connection) {
     CONN_ADDRESS local, remote;
-    if (ConnGetAddress(connection, &local, &remote) != CONN_SUCCESS) return false;
+    if (ConnGetAddress(connection, &local, &remote) != CONN_SUCCESS) return {};
     const End here = end_of(local), there = end_of(remote);
-    static bool has_diagnosis = false;  // it has told of our own end once
-    has_diagnosis = has_diagnosis || owner_from_diagnosis(here, there);
-    return (has_diagnosis ? owner_from_diagnosis(there, here) : owner_in_tables(there, here)) == geteuid();
+    static std::atomic<bool> has_diagnosis = false;  // it has told of our own end once
+    if (!has_diagnosis) has_diagnosis = owner_from_diagnosis(here, there).has_value();
+    return has_diagnosis ? owner_from_diagnosis(there, here) : owner_in_tables(there, here);
 }
