@@ -4,7 +4,9 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <future>
+#include <system_error>
 #include <utility>
 
 #include "connection/core/engine.h"
@@ -70,12 +72,21 @@ Loop::Loop(const char* name) {
     std::promise<void> opened;
     thread_ = std::thread([this, name = std::string(name), &opened] {
         pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-        open();
+        try {
+            open();
+        } catch (...) {
+            return opened.set_exception(std::current_exception());
+        }
         opened.set_value();
         while (!is_ending_) poll(3'600'000);
         close();
     });
-    opened.get_future().wait();
+    try {
+        opened.get_future().get();
+    } catch (...) {
+        thread_.join();
+        throw;
+    }
 }
 
 Loop::~Loop() {
@@ -95,8 +106,8 @@ Loop* Loop::current() {
 void Loop::open() {
     owner_ = std::this_thread::get_id();
     current_loop = this;
-    owns_instance_ = !ConnThreadHasInstance();
-    if (owns_instance_) ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+    if (!ConnThreadHasInstance())
+        owns_instance_ = ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr) == CONN_SUCCESS;
     wake_fd_ = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
     CONN_CREATE create{};
     create.cookie = this;
@@ -109,12 +120,17 @@ void Loop::open() {
         loop->is_awake_ = false;
         return 0;
     };
-    ConnCreateConnection(&create, on_event, wake_fd_, 1, 0, &wake_handle_);
+    if (ConnThreadHasInstance() &&
+        ConnCreateConnection(&create, on_event, wake_fd_, 1, 0, &wake_handle_) == CONN_SUCCESS)
+        return;
+    close();
+    ::close(wake_fd_);
+    throw std::system_error(EMFILE, std::generic_category(), "network loop");
 }
 
 void Loop::close() {
     while (has_work()) do_posted();
-    ConnClose(wake_handle_, 0);
+    if (wake_handle_) ConnClose(wake_handle_, 0);
     if (owns_instance_) ConnCleanup(nullptr);
     current_loop = nullptr;
 }

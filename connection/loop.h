@@ -35,6 +35,7 @@ private:
 
 class Loop {
 public:
+    // Throws std::system_error when no descriptor is left.
     Loop();                           // of the calling thread, on the instance it has or a new one
     explicit Loop(const char* name);  // of a new thread, served until the destructor
     ~Loop();                          // does what was posted, then cleans up and joins

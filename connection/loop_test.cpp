@@ -1,10 +1,13 @@
 #include "connection/loop.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <csignal>
+#include <system_error>
 #include <thread>
 
 namespace {
@@ -71,6 +74,21 @@ TEST(LoopTest, ASignalHandlerEndsThePoll) {
     heard = true;
     sender.join();
     std::signal(SIGUSR1, before);
+}
+
+TEST(LoopTest, WithoutDescriptorsThereIsNone) {
+    const Loop first;  // the library has adjusted the limit
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const int next = dup(0);
+    close(next);
+    for (const rlim_t left : {0, 1}) {
+        const rlimit tight{static_cast<rlim_t>(next) + left, limit.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &tight);
+        EXPECT_THROW(Loop("worker"), std::system_error) << left;
+    }
+    setrlimit(RLIMIT_NOFILE, &limit);
+    Loop("worker").call([] {});
 }
 
 }  // namespace
