@@ -18,7 +18,7 @@ void conn_tell_failure(int result, const std::string& reason) {
 
 int conn_end_attempt(int result) {
     if (result < CONN_ERROR_INIT)
-        last_failure = {};
+        last_failure.result = 0;
     else if (!last_failure.result)
         last_failure = {result, result == CONN_ERROR_RESOLVE   ? "unknown host"
                                 : result == CONN_ERROR_TIMEOUT ? "no answer"

@@ -4,7 +4,7 @@
 #include <string>
 
 struct ConnFailure {
-    int result = 0;      // 0: it didn't
+    int result = 0;      // 0: it didn't, but a port that has to wait gives the reason, too
     std::string reason;  // in plain words: "Connection refused", "unknown host", "certificate has expired"
 };
 const ConnFailure& ConnLastFailure();

@@ -65,6 +65,11 @@ void add_transport(TKVList* hub, XKVList* parameters) {
     TKVListInsertList(hub, "transport", copy);
 }
 
+std::string text_of(const TKVList* list) {
+    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(list), free);
+    return text ? text.get() : "";
+}
+
 CGServerManager& server() {
     return *CGServerManager::instance();
 }
@@ -318,12 +323,15 @@ void CGCfgConnection::take(SharedApplication application, SharedHost host) {
 // The one place where a change takes effect: everybody gets the same objects. What Kestrin doesn't tell now
 // stays as it was, and is asked for again.
 void CGCfgConnection::hand_out() {
+    events().configure(application_.get(), log_cluster_.get());  // the options, of which ports heed some
     listener().follow(host_, application_);
     cluster_->learn_pair();
     has_read_all_ = true;
-    KVListOwner hubs = find_log_cluster();
-    if (has_read_all_) log_cluster_ = std::move(hubs);
-    events().configure(application_.get(), log_cluster_.get());
+    KVListOwner hubs = find_log_cluster();  // may take long
+    if (has_read_all_ && text_of(hubs.get()) != text_of(log_cluster_.get())) {
+        log_cluster_ = std::move(hubs);
+        events().configure(application_.get(), log_cluster_.get());
+    }
     read_objects();
 }
 

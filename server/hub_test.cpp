@@ -130,6 +130,15 @@ protected:
     std::optional<Program> service, hub;
 };
 
+bool answers_ipv6(int port) {
+    sockaddr_in6 to{};
+    to.sin6_family = AF_INET6;
+    to.sin6_port = htons(static_cast<uint16_t>(port));
+    to.sin6_addr = in6addr_loopback;
+    const Peer peer(socket(AF_INET6, SOCK_STREAM, 0));
+    return connect(peer.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to) == 0;
+}
+
 // ---- what users rely on ---------------------------------------------------------------------------------
 
 TEST_F(HubTest, EachSubscriberGetsExactlyWhatItAskedForInEachSendersOrder) {
@@ -261,10 +270,16 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
     };
 
     const string taken = std::to_string(service_port), verbose = "options#log#verbose=debug\n";
-    configure(second_port(second) + "portInfos#taken#port=" + taken + '\n' + verbose +
-              "options#messages#debug_level=low\noptions#common#pending-writes=5000\n");
+    configure(second_port(second) + "portInfos#taken#port=" + taken + "\nportInfos#away#port=" + taken +
+              "\nportInfos#away#transportParams=address=192.0.2.1\n" + verbose +
+              "options#messages#debug_level=low\noptions#common#pending-writes=5000\n"
+              "options#common#enable-ipv6=1\n");
     service->signal(SIGHUP);
-    EXPECT_TRUE(hub_says("Cannot open port " + taken));
+    const string refused = "Cannot open port " + taken + " for listening, reason '";
+    EXPECT_TRUE(hub_says(refused + "another program has it"));
+    EXPECT_TRUE(hub_says(refused + "this machine doesn't have its address"));
+    EXPECT_TRUE(hub_says("Clients can connect on port " + std::to_string(second)));
+    EXPECT_TRUE(answers_ipv6(second)) << "an option of the same change";
     EXPECT_TRUE(hub_says("'debug_level' can't have the value 'low'"));
     EXPECT_TRUE(hub_says("pending-writes ignored"));
     EXPECT_TRUE(listens_on(second));

@@ -89,10 +89,11 @@ std::string ListeningPorts::open(Port& port) const {
     ConnControl(port.handle, PORT_GET_STATE, &state, sizeof state);
     if (state != PORT_STATE_LISTEN) {
         ConnClose(std::exchange(port.handle, nullptr), 0);
-        return "another program has it; trying again until it is free";
+        return ConnLastFailure().reason + "; trying again until it can be opened";
     }
     _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port.number,
                number_of(port.handle));
+    events().message(12010, port.number);
     return {};
 }
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "connection/failures.h"
 #include "connection/testing/application.h"
 
 namespace {
@@ -321,6 +322,20 @@ TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     }
 }
 
+// It can't watch a descriptor beyond its sets.
+TEST_P(Connections, WhoIsTooManyForSelectWaits) {
+    if (GetParam().provider != CONN_PROVIDER_SELECT) return;
+    const int port = serve();
+    std::vector<std::unique_ptr<Peer>> others;
+    do others.push_back(std::make_unique<Peer>(dup(0)));
+    while (others.back()->fd() < FD_SETSIZE);
+    const auto late = Peer::connected(port);
+    for (int polls = 0; polls < 5; ++polls) ConnPoll(CONN_POLL_ALL, 20, nullptr);
+    EXPECT_FALSE(late->at_end());
+    others.clear();
+    EXPECT_TRUE(poll_until([&] { return accepted != nullptr; }));
+}
+
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
     auto occupant = Peer::listening_apart();
@@ -329,6 +344,7 @@ TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     CONN_ADDRESS at;
     ConnInitPortAddress(&at, port);
     ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &server), CONN_SUCCESS);
+    EXPECT_EQ(ConnLastFailure().reason, "another program has it");
     occupant->leave();
     int state = 0;
     EXPECT_TRUE(poll_until([&] {

@@ -242,7 +242,7 @@ int ConnLib::CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int
     if (!out) return conn_null_argument("handle");
     if (!info) return conn_null_argument("info");
     if (type != 1) return CONN_ERROR_INIT;  // files have no transport here
-    if (fd < 0 || ConnVerifyFileDescriptor(fd) != CONN_SUCCESS || !serves(fd)) {
+    if (!serves(fd)) {
         conn_error_line("Invalid socket\n");
         return CONN_ERROR_CONNECT;
     }

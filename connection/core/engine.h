@@ -89,7 +89,9 @@ public:
     void remove(ConnectionPort& port);
     bool reused(const ConnectionPort& port) const;  // its handle names another connection by now
     int set_interest(int fd, int events);           // READABLE, WRITABLE; 0: forget it. The system's error
-    bool serves(int fd) const { return poller_ && poller_->serves(fd); }
+    bool serves(int fd) const {
+        return ConnVerifyFileDescriptor(fd) == CONN_SUCCESS && poller_ && poller_->serves(fd);
+    }
 
     // ---- writing to many (writing.cpp) ----
     int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);

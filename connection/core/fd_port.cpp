@@ -150,7 +150,7 @@ int FDPort::adopt(int fd) {
         if (fd < 0) return CONN_ERROR_HANDLE;
     }
     auto descriptor = std::make_shared<Descriptor>(fd);
-    if (ConnVerifyFileDescriptor(fd) != CONN_SUCCESS || !lib().serves(fd)) {
+    if (!lib().serves(fd)) {
         conn_traced("ConnVerifyFileDescriptor(fd)", CONN_ERROR_HANDLE);
         return CONN_ERROR_HANDLE;
     }

@@ -39,13 +39,18 @@ const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
 }
 
-// The system gives out the lowest descriptor that is free, as to this copy of an open one.
-bool has_free_files(size_t wanted, int open) {
-    rlimit limit{};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const int next = fcntl(open, F_DUPFD_CLOEXEC, 0);
-    if (next >= 0) close(next);
-    return next >= 0 && static_cast<size_t>(next) + wanted < limit.rlim_cur;
+// Why a port can't be opened, for whoever runs the program.
+const char* why_not_bound(int error) {
+    switch (error) {
+        case EADDRINUSE:
+            return "another program has it";
+        case EACCES:
+            return "this user has no right to open it";
+        case EADDRNOTAVAIL:
+            return "this machine doesn't have its address";
+        default:
+            return strerror(error);
+    }
 }
 
 using Clock = std::chrono::steady_clock;
@@ -83,6 +88,7 @@ public:
     int send_plain(const _CBUFFER* buffers, int count) override;
 
 private:
+    const char* why_full() const;
     bool accept_one();
     void wait_for_system();
     void read(int events);
@@ -188,12 +194,13 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     const int reuse = conn_get_reuse_addr();
     setsockopt(fd(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     if (bind(fd(), system_address(local.addr.saddr), static_cast<socklen_t>(local.ca_size)) < 0) {
+        conn_tell_failure(CONN_ERROR_BIND, why_not_bound(errno));
         conn_debug_line("cannot bind socket %d to the address %s, error - %s (%d)\n", fd(), text,
                         ConnGetOsErrorName(errno), errno);
         return CONN_ERROR_BIND;
     }
     if (listen(fd(), backlog ? backlog : default_backlog) < 0) {
-        conn_tell_failure(CONN_ERROR_LISTEN, strerror(errno));
+        conn_tell_failure(CONN_ERROR_LISTEN, why_not_bound(errno));
         conn_debug_line("listen fails, socket %d, address %s, error - %s (%d)\n", fd(), text,
                         ConnGetOsErrorName(errno), errno);
         return errno == EADDRINUSE ? CONN_ERROR_BIND : CONN_ERROR_LISTEN;
@@ -204,12 +211,24 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     return CONN_SUCCESS;
 }
 
+// Why the next descriptor can't be a connection's: those after it are left to others. Null when it can.
+const char* FDTCPPort::why_full() const {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const int next = fcntl(fd(), F_DUPFD_CLOEXEC, 0);  // the system gives out the lowest that is free
+    if (next >= 0) close(next);
+    const size_t last = static_cast<size_t>(next) + lib().limits.spare_files;
+    if (next < 0 || last >= limit.rlim_cur) return strerror(EMFILE);
+    return lib().serves(static_cast<int>(last))
+               ? nullptr
+               : "as many files are open as -conn-max-files or VTRX_CONN_PROVIDER=select allows";
+}
+
 // False: no more for now.
 bool FDTCPPort::accept_one() {
-    const size_t spare = lib().limits.spare_files;
-    const bool may_accept = !spare || has_free_files(spare, fd());
-    const int accepted = may_accept ? accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC) : -1;
-    if (!may_accept) errno = EMFILE;
+    const char* full = why_full();
+    const int accepted = full ? -1 : accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (full) errno = EMFILE;
     if (accepted < 0) {
         if (errno == EAGAIN) return false;
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
@@ -217,7 +236,8 @@ bool FDTCPPort::accept_one() {
         // Out of descriptors or memory: the connection goes on waiting, and would be reported without end.
         static Seldom waits;
         if (const int count = std::exchange(starved_, true) ? 0 : waits.happened())
-            comlib_printf(2107, "Connections have to wait: %s (%d times)\n", strerror(errno), count);
+            comlib_printf(2107, "Connections have to wait: %s (%d times)\n", full ? full : strerror(errno),
+                          count);
         stop_waiting_for(READABLE);
         accept_timer_.start(*this, "$accept", PORT_RESUME_ACCEPTING, accept_pause);
         return false;
