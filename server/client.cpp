@@ -24,6 +24,13 @@ CGQVClientProxy::~CGQVClientProxy() {
     CGQVLogSystem::instance()->message(4524, std::to_string(get_handle()).c_str());
 }
 
+std::string CGQVClientProxy::address() const {
+    CONN_ADDRESS remote{};
+    ConnGetAddress(connection_, nullptr, &remote);
+    char text[128];
+    return ConnAddressToStringDebug(&remote, text, sizeof text);
+}
+
 void CGQVClientProxy::handle_messages(ConnMessages& messages) {
     for (ConnMessage message; messages.next(message);)
         if (handle_data(message.data, message.size, message.packet) != 0)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <unordered_set>
 #include <utility>
 
@@ -19,6 +20,7 @@ public:
 
     CONN_HANDLE* connection() const { return connection_; }
     int get_handle() const { return number_of(connection_); }
+    std::string address() const;  // of the other end
 
     void handle_messages(ConnMessages& messages);  // that it has sent
     // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.
@@ -27,7 +29,9 @@ public:
     // True once for each message, so that a client that wants one for several reasons gets it once.
     bool choose_for(uint64_t message) { return std::exchange(chosen_for_, message) != message; }
 
-    std::unordered_set<Interest> interests;  // its subscriptions, kept by the subscription manager
+    // Kept by the subscription manager.
+    std::unordered_set<Interest> interests;
+    bool is_refusal_told = false;  // of further ones
 
 private:
     int confirm_connection();  // answers a registration

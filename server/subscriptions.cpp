@@ -2,10 +2,14 @@
 
 #include <random>
 #include <string>
+#include <utility>
 
 #include "server/client.h"
 #include "server/events.h"
 #include "server/message.h"
+
+// Of one client: they take memory, and all others wait while they are removed.
+constexpr size_t most_interests = 102'400;
 
 // Unknown to clients, who could otherwise choose subscriptions that all fall into one place and cost minutes.
 static const uint64_t seed = uint64_t{std::random_device{}()} << 32 | std::random_device{}();
@@ -23,6 +27,11 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
     CGQVLogSystem* log = CGQVLogSystem::instance();
     const int handle = client->get_handle();
     const int type = message.subscribed_type;
+    if (message.type <= QVMSG_SUBSCRIBE_KEY && client->interests.size() >= most_interests) {
+        if (!std::exchange(client->is_refusal_told, true))
+            log->message(12007, handle, client->address().c_str(), static_cast<int>(most_interests));
+        return -1;
+    }
     switch (message.type) {
         case QVMSG_SUBSCRIBE_ALL:
             log->message(23003, handle);

@@ -28,7 +28,8 @@ struct std::hash<Interest> {
 
 class CGQVSubscriptionManager {
 public:
-    // Does what a message of the subscription category asks for its sender: 0, or -1 without a sender.
+    // Does what a message of the subscription category asks for its sender: 0, or -1 without a sender, or
+    // when it has too many already.
     int handle_subscription_message(const CGQVMessageInt& message);
 
     // Appends the clients that want the message, each once, and returns how many.

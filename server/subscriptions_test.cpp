@@ -85,4 +85,17 @@ TEST_F(SubscriptionsTest, EachClientGetsOnceWhatItAskedFor) {
     EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "tiu");
 }
 
+TEST_F(SubscriptionsTest, OneClientCanNotAskForEverMore) {
+    testing::internal::CaptureStdout();
+    for (int key = 0; key < 102'403; key++) subscribe('a', QVMSG_SUBSCRIBE_KEY, 500, QVKEY_INT, key);
+    const std::string told = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(recipients(500, QVKEY_INT, 102'399), "a");
+    EXPECT_EQ(recipients(500, QVKEY_INT, 102'400), "");
+    EXPECT_NE(told.find("Event 12007"), std::string::npos);
+    EXPECT_EQ(told.find("Event 12007"), told.rfind("Event 12007"));
+    subscribe('a', QVMSG_UNSUBSCRIBE);
+    subscribe('a', QVMSG_SUBSCRIBE_TYPE, 500);
+    EXPECT_EQ(recipients(500), "a");
+}
+
 }  // namespace
