@@ -102,15 +102,20 @@ Value read(const Parameter& parameter) {
     return {kind, text};
 }
 
-// {call PROCEDURE(?,?...)}
-void run_call(Object& statement, Session& session) {
+// Where the name begins in "{call PROCEDURE(?,?...)}", or in a call as the server knows it; 0: it is no call.
+size_t start_of_call(const Object& statement) {
+    for (const char* call : {"{call ", "call "})
+        if ((*call != '{' || statement.scans) && strncasecmp(statement.text.c_str(), call, strlen(call)) == 0)
+            return strlen(call);
+    return 0;
+}
+
+void run_call(Object& statement, Session& session, size_t start) {
     std::map<std::string, Value> placeholders;
     for (const auto& [number, parameter] : statement.parameters) {
         placeholders["?" + std::to_string(number)] = read(parameter);
     }
-    const size_t start = strlen("{call ");
-    for (auto& result :
-         call(session, statement.text.substr(start, statement.text.size() - start - 1), placeholders)) {
+    for (auto& result : call(session, statement.text.substr(start), placeholders)) {
         statement.results.push_back(std::move(result));
     }
     for (const auto& [number, parameter] : statement.parameters) {
@@ -124,8 +129,8 @@ void run_call(Object& statement, Session& session) {
 
 int16_t run_statement(Object& statement, Session& session) {
     statement.results.clear();
-    if (statement.scans && strncasecmp(statement.text.c_str(), "{call ", 6) == 0)
-        return run_call(statement, session), SQL_SUCCESS;
+    if (const size_t start = start_of_call(statement))
+        return run_call(statement, session, start), SQL_SUCCESS;
     auto runs = std::make_unique<Statement>(session, statement.text);
     if (int(statement.parameters.size()) < runs->placeholders()) {
         throw Failure{-99999, "07001", "unbound parameters"};

@@ -44,6 +44,7 @@ inline std::vector<Exchange> object_exchanges(const Login& login) {
          db2},
         {procedure("twice a=4, b=@out"), {"MSG_RETRIEVED 1 [SP Params] b=8", "MSG_PROCCOMPLETED 1"}, oracle},
         {procedure("thrice a=4"), {"MSG_ERROR 5 "}},
+        {"call twice(4)", {done}, db2},  // its rows are not what it is called for
 
         {odd_binding("(1=4)", 1), {"MSG_ERROR "}},  // a number for a name
         {odd_binding("(id=4)", 2'000'000'000), {"MSG_ERROR "}},

@@ -7,6 +7,7 @@
 #include "workers/db2/binding.h"
 #include "workers/db2/result.h"
 #include "workers/framework/log.h"
+#include "workers/framework/statements.h"
 #include "workers/framework/values.h"
 
 using namespace database_error;
@@ -147,7 +148,10 @@ CliStatement DBConnection::new_statement(Scan scan) {
 bool DBConnection::ExecuteSQL(const char* sql, int) {
     status_.clear();
     const CliStatement statement = new_statement(raw);
-    return statement && executed(SQLExecDirect(statement.get(), sql, SQL_NTS), statement);
+    int16_t columns = 0;
+    return statement && executed(SQLExecDirect(statement.get(), sql, SQL_NTS), statement) &&
+           succeeded(SQLNumResultCols(statement.get(), &columns), statement) &&
+           (columns == 0 || may_change(sql) || status_.refuse(serverError, unwanted_rows));
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {

@@ -132,6 +132,27 @@ TEST(WorkerFramework, KnowsATransactionsStatementFromWhatOnlyBeginsLikeOne) {
     for (const auto& [sql, keyword] : cases) EXPECT_EQ(keyword_of(sql), keyword) << sql;
 }
 
+TEST(WorkerFramework, KnowsWhatOnlyReads) {
+    const char* const reading[] = {
+        "\nselect 1;",
+        "(select 1)",
+        "/* insert; */ select 'delete; it''s' as \"update\" -- merge",
+        "with a as (select 1) select * from a for no key update",
+        "table inserted; ",
+        "",
+    };
+    const char* const more[] = {
+        "/* */ call p(1)",
+        "with a as (INSERT into t values (1) returning b) select * from a",
+        "explain analyze delete from t",
+        "select * from final table (update t set a = 1)",
+        "set a = 1; show a",
+        "with a as (select E'\\'', '), b as (delete from t returning c) select * from b",
+    };
+    for (const char* sql : reading) EXPECT_FALSE(may_change(sql)) << sql;
+    for (const char* sql : more) EXPECT_TRUE(may_change(sql)) << sql;
+}
+
 TEST(WorkerFramework, OffersTheOptionsOfTheAccessPoint) {
     keep_access_point(KVListOwner(TKVListFromString(R"(("user"="x","dravel"=("size"=5,"mode"="fast")))")));
     EXPECT_EQ(DGetDBAPOptionInt("size", "dravel"), 5);

@@ -12,6 +12,27 @@ constexpr std::pair<std::string_view, Keyword> keywords[] = {{"select", Keyword:
                                                              {"commit", Keyword::commit},
                                                              {"rollback", Keyword::rollback}};
 
+// Up to the next word outside of literals, quoted names and comments. Whether a semicolon was on the way.
+bool skip_to_word(std::string_view& text) {
+    bool ends_statement = false;
+    const auto skip = [&text](size_t begin, std::string_view end) {
+        const size_t at = text.find(end, begin);
+        text.remove_prefix(at == text.npos ? text.size() : at + end.size());
+    };
+    while (!text.empty() && !is_word(text.front())) {
+        ends_statement |= text.front() == ';';
+        if (text.starts_with("--"))
+            skip(2, "\n");
+        else if (text.starts_with("/*"))
+            skip(2, "*/");
+        else if (text.front() == '\'' || text.front() == '"')
+            skip(1, text.substr(0, 1));
+        else
+            text.remove_prefix(1);
+    }
+    return ends_statement;
+}
+
 // Takes the next word, in lower case; empty before any other character.
 std::string next_word(std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
@@ -42,4 +63,23 @@ Keyword keyword_of(std::string_view sql) {
     // A vendor's own additions don't change that the transaction ends.
     constexpr std::string_view others[] = {"to", "prepared", "force", "and"};
     return std::ranges::find(others, next) == std::end(others) ? keyword : Keyword::none;
+}
+
+bool may_change(std::string_view sql) {
+    constexpr std::string_view changes[] = {"insert", "update", "delete", "merge"};
+    constexpr std::string_view of_locks[] = {"for", "key", "keep"};  // SELECT ... FOR NO KEY UPDATE
+    const auto is_one_of = [](const auto& words, std::string_view word) {
+        return std::ranges::find(words, word) != std::end(words);
+    };
+    if (sql.find_first_of("\\$") != sql.npos) return true;  // which may hide where a literal ends
+    std::string last;
+    for (;;) {
+        const bool ends_statement = skip_to_word(sql);
+        if (sql.empty()) return false;
+        std::string word = next_word(sql);
+        if (last.empty() ? word == "call"
+                         : ends_statement || (is_one_of(changes, word) && !is_one_of(of_locks, last)))
+            return true;
+        last = std::move(word);
+    }
 }

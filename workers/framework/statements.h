@@ -13,3 +13,12 @@ enum class Keyword { none, select, begin, commit, rollback };
 // None for what only begins like a transaction's statement: blocks, savepoints, prepared transactions, and
 // several statements in one text.
 Keyword keyword_of(std::string_view sql);
+
+// Whether a text that gave rows may have done more than read: as a CALL, several statements, or with an
+// INSERT, UPDATE, DELETE or MERGE in it.
+bool may_change(std::string_view sql);
+
+// The reason to refuse one that only read, where nobody takes rows.
+constexpr char unwanted_rows[] =
+    "The rows of this statement would be lost: to give them, it has to begin with SELECT, "
+    "without a line break or a comment in front";

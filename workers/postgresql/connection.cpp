@@ -65,6 +65,9 @@ bool DBConnection::Connect(const char* server, const char* database, const char*
     status_.clear();
     if (PQstatus(connection_.get()) != CONNECTION_OK) return succeeded(nullptr);
     PQsetNoticeProcessor(connection_.get(), log_notice, nullptr);
+    // Else the session of a worker that was given up stays for as long as its statement waits for a lock.
+    // Servers before version 14 refuse it.
+    PQclear(PQexec(connection_.get(), "SET client_connection_check_interval = '1s'"));
     dblog("Connected to PostgreSQL server. ENCODING: %s\n",
           pg_encoding_to_char(PQclientEncoding(connection_.get())));
     return true;
@@ -110,7 +113,11 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
 }
 
 bool DBConnection::ExecuteSQL(const char* sql, int) {
-    return run(sql) != nullptr;
+    const Postgres<PGresult> result = run(sql);
+    if (PQresultStatus(result.get()) != PGRES_TUPLES_OK) return result != nullptr;
+    const std::string_view done = PQcmdStatus(result.get());
+    const bool reads = done.starts_with("SELECT") || done == "SHOW" || done == "EXPLAIN";
+    return !reads || may_change(sql) || status_.refuse(serverError, unwanted_rows);
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {

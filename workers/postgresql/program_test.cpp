@@ -43,12 +43,20 @@ TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
             {"begin; insert into kept values (4); insert into kept values (null); commit", {"MSG_ERROR 5"}},
             {"rollback", {done}},
             {"insert into kept values (6) returning id", {done}},
+            {"with a as (insert into kept values (9) returning id) select id from a", {done}},
+            {"insert into kept values (10); table kept", {done}},
+            {"create procedure keep(inout a integer) language sql as 'insert into kept values (a) returning "
+             "id'",
+             {done}},
+            {"call keep(11)", {done}},
+            {"drop procedure keep", {done}},
+            {"show search_path", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
             {"do $$ begin insert into kept values (7); end $$", {done}},
             {"begin", {done}},
             {"insert into kept values (8)", {done}},
             {"copy kept from stdin", {"MSG_ERROR 5 'COPY from or to the client is not supported"}},
             {{MSG_COMMIT}, {"MSG_ERROR 37 "}},
-            {"select id from kept order by id", {"MSG_RETRIEVED2 1 id; 1; 3; 6; 7", end}},
+            {"select id from kept order by id", {"MSG_RETRIEVED2 1 id; 1; 3; 6; 7; 9; 10; 11", end}},
             {"drop table kept", {done}},
         });
 }
@@ -183,6 +191,32 @@ TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
                          {{MSG_COMMIT}, {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}}});
     HubSide next(WORKER);
     expect_answers(next, {{login.request(), {"MSG_DBOPENED 1"}}, {sees, {"MSG_RETRIEVED2 1 id; 1", end}}});
+}
+
+TEST(PostgresWorker, TheSessionOfAKilledWorkerWaitsForNoLock) {
+    HubSide hub(WORKER);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create table locked (id integer)", {done}},
+                         {"begin", {done}},
+                         {"lock table locked", {done}}});
+    const auto becomes = [&hub](const std::string& waiting) {
+        const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        std::string answer;
+        do {
+            hub.send("select count(*) as waiting from pg_locks where not granted");
+            answer = hub.hear();
+            EXPECT_EQ(hub.hear(), end);
+        } while (answer != "MSG_RETRIEVED2 1 waiting; " + waiting &&
+                 std::chrono::steady_clock::now() < patience);
+        return answer.ends_with(waiting);
+    };
+    auto killed = std::make_unique<HubSide>(WORKER);
+    expect_answers(*killed, {{login.request(), {"MSG_DBOPENED 1"}}});
+    killed->send("insert into locked values (1)");
+    EXPECT_TRUE(becomes("1"));
+    killed.reset();
+    EXPECT_TRUE(becomes("0"));
+    expect_answers(hub, {{"rollback", {done}}, {"drop table locked", {done}}});
 }
 
 TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {

@@ -77,6 +77,8 @@ inline std::vector<Exchange> shared_exchanges(const Login& login) {
         {"insert into people values (1, 'again')", {"MSG_ERROR "}},
         {"select id from nowhere", {"MSG_ERROR "}},
         {"  SELECT name, id from people order by id", {"MSG_RETRIEVED2 1 name id; Ada 1; - 2", end}},
+        {"\nselect id from people", {"MSG_ERROR 5 "}},
+        {"with a as (select 1 as b) select b from a", {"MSG_ERROR 5 "}},
         {{MSG_EXECSQL, {{SATR_SQLCMD, "select id from people order by id"}, {IATR_ROWS, 1}}},
          {"MSG_RETRIEVED2 1 id; 1", end}},
 
