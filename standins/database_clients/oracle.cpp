@@ -53,7 +53,8 @@ struct OCIDefine : Handle, Elements {
     // A value in pieces: where the next one goes, and how much is delivered.
     void* buffer = nullptr;
     uint32_t* length = nullptr;
-    std::string value;
+    int16_t* indicator = nullptr;
+    Value value;
     size_t delivered = 0;
 };
 struct OCIParam {
@@ -193,7 +194,17 @@ void run_block(Session& session, OCIStmt& block) {
     }
 }
 
+// What is announced with more than 4000 bytes counts as a LONG, and short texts can't be bound as that.
+void check_announced(const OCIBind& bind, uint32_t rows) {
+    constexpr size_t longest_text = 4000;
+    if (bind.type != SQLT_STR || size_t(bind.size) <= longest_text + 1) return;
+    for (uint32_t row = 0; row < rows; ++row)
+        if (read(bind, row).bytes.size() > longest_text) return;
+    throw Failure{1461, "", "can bind a LONG value only for insert into a LONG column"};
+}
+
 void run_rows(Session& session, OCIStmt& statement, uint32_t rows) {
+    for (const OCIBind& bind : statement.binds) check_announced(bind, rows);
     Statement runs(session, statement.text);
     if (runs.columns() > 0) throw Failure{24374, "", "define not done before fetch or execute and fetch"};
     if (int(statement.binds.size()) < runs.placeholders()) throw Failure{1008, "", "not all variables bound"};
@@ -230,26 +241,33 @@ void describe(OCIStmt& query) {
     }
 }
 
-// The answer is that for the worst that happened: a NULL without an indicator counts as an error.
+void tell_null(int16_t* indicator) {
+    if (!indicator) throw Failure{1405, "", "fetched column value is NULL"};
+    *indicator = -1;
+}
+
+// A NULL that has no indicator ends the batch.
 int fetch_rows(OCIStmt& query, uint32_t rows) {
     int answer = OCI_SUCCESS;
-    for (query.fetched = 0; query.fetched < rows; ++query.fetched) {
-        if (!query.statement->step()) {
-            query.state = OCIStmt::ended;
-            if (answer != OCI_ERROR) answer = OCI_NO_DATA;
-            break;
-        }
+    for (query.fetched = 0; query.fetched < rows;) {
+        if (!query.statement->step()) return query.state = OCIStmt::ended, OCI_NO_DATA;
+        const uint32_t row = query.fetched++;
         for (size_t i = 0; i < query.defines.size(); ++i) {
             const OCIDefine& define = query.defines[i];
             const Value value = query.statement->value(int(i));
+            int16_t* const indicator = define.indicators ? define.indicators + row : nullptr;
+            if (value.kind == Value::null) {
+                tell_null(indicator);
+                continue;
+            }
             const size_t length = std::min(value.bytes.size(), size_t(define.size) - 1);
-            char* const element = define.element(query.fetched);
+            char* const element = define.element(row);
             memcpy(element, value.bytes.data(), length);
             element[length] = '\0';
-            define.lengths[query.fetched] = uint16_t(length);
-            uint16_t& code = define.codes[query.fetched] = 0;
-            if (length < value.bytes.size()) code = 1406, answer = OCI_SUCCESS_WITH_INFO;
-            if (value.kind == Value::null) code = 1405, answer = OCI_ERROR;
+            define.lengths[row] = uint16_t(length);
+            const bool is_cut = length < value.bytes.size();
+            if (indicator) *indicator = is_cut ? -2 : 0;
+            if (is_cut) answer = OCI_SUCCESS_WITH_INFO;
         }
     }
     return answer;
@@ -259,28 +277,27 @@ int fetch_pieces(OCIStmt& query, OCIDefine& define) {
     if (query.state == OCIStmt::rows) {
         query.fetched = query.statement->step();
         if (!query.fetched) return query.state = OCIStmt::ended, OCI_NO_DATA;
-        const Value value = query.statement->value(0);
-        if (value.kind == Value::null) return OCI_ERROR;
-        if (value.bytes.size() > size_t(define.size))
-            throw Failure{1406, "", "fetched column value was truncated"};
-        define.value = value.bytes;
+        define.value = query.statement->value(0);
         define.delivered = 0;
         define.buffer = nullptr;
         query.state = OCIStmt::pieces;
         return OCI_NEED_DATA;
     }
     if (!define.buffer) throw Failure{3130, "", "the buffer for the next piece to be fetched is required"};
-    const int32_t length =
-        int32_t(std::min(define.value.size() - define.delivered, *define.length - sizeof(int32_t)));
-    memcpy(define.buffer, &length, sizeof length);
-    memcpy(static_cast<char*>(define.buffer) + sizeof length, define.value.data() + define.delivered,
-           size_t(length));
-    define.delivered += size_t(length);
+    const std::string& bytes = define.value.bytes;
+    const size_t most = std::min(bytes.size(), size_t(define.size));
+    const size_t length = std::min<size_t>(most - define.delivered, *define.length);
+    memcpy(define.buffer, bytes.data() + define.delivered, length);
+    define.delivered += length;
     *define.length = uint32_t(length);
     define.buffer = nullptr;
-    if (define.delivered < define.value.size()) return OCI_NEED_DATA;
+    if (define.value.kind == Value::null)
+        tell_null(define.indicator);
+    else if (define.indicator)
+        *define.indicator = 0;
+    if (define.delivered < most) return OCI_NEED_DATA;
     query.state = OCIStmt::rows;
-    return OCI_SUCCESS;
+    return most < bytes.size() ? OCI_SUCCESS_WITH_INFO : OCI_SUCCESS;
 }
 
 int not_used() {
@@ -408,7 +425,7 @@ int OCIDefineByPos(OCIStmt* statement, OCIDefine** handle, OCIError* error, uint
                    int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t* codes,
                    uint32_t mode) {
     return guarded(error, {statement}, [&] {
-        const bool in_pieces = type == SQLT_LVC || type == SQLT_LVB;
+        const bool in_pieces = type == SQLT_LNG || type == SQLT_LBI;
         expect(in_pieces ? mode == OCI_DYNAMIC_FETCH : type == SQLT_STR && mode == OCI_DEFAULT,
                "OCIDefineByPos");
         expect(!*handle && position == statement->defines.size() + 1 && position <= statement->columns.size(),
@@ -434,21 +451,19 @@ int OCIStmtFetch2(OCIStmt* statement, OCIError* error, uint32_t rows, uint16_t o
             throw Failure{1002, "", "fetch out of sequence"};
         }
         OCIDefine& first = statement->defines.at(0);
-        const int answer =
-            first.type == SQLT_STR ? fetch_rows(*statement, rows) : fetch_pieces(*statement, first);
-        if (answer == OCI_ERROR) error->last = {1405, "", "fetched column value is NULL"};
-        return answer;
+        return first.type == SQLT_STR ? fetch_rows(*statement, rows) : fetch_pieces(*statement, first);
     });
 }
 
 int OCIStmtSetPieceInfo(void* handle, uint32_t type, OCIError* error, const void* buffer, uint32_t* length,
-                        uint8_t piece, const void*, uint16_t*) {
+                        uint8_t piece, const void* indicator, uint16_t*) {
     return guarded(error, {handle}, [&] {
         auto& define = *static_cast<OCIDefine*>(handle);
         expect(type == OCI_HTYPE_DEFINE && piece == (define.delivered ? OCI_NEXT_PIECE : OCI_FIRST_PIECE),
                "OCIStmtSetPieceInfo");
         define.buffer = const_cast<void*>(buffer);
         define.length = length;
+        define.indicator = static_cast<int16_t*>(const_cast<void*>(indicator));
         return OCI_SUCCESS;
     });
 }

@@ -66,12 +66,12 @@ protected:
         return text;
     }
 
-    // With the placeholders :a, :b... of these types, of 10 characters.
-    std::unique_ptr<IDBBinding> binding_of(const char* sql, const std::vector<int>& types) {
+    // With the placeholders :a, :b... of these types and this size, in characters.
+    std::unique_ptr<IDBBinding> binding_of(const char* sql, const std::vector<int>& types, int size = 10) {
         auto binding = connection->CreateBindingEx(sql, 0);
         bool ready = binding->Init(int(types.size()), sql, 0);
         for (size_t i = 0; ready && i < types.size(); ++i)
-            ready = binding->InitColumn(int(i), std::string(1, char('a' + i)).c_str(), types[i], 10);
+            ready = binding->InitColumn(int(i), std::string(1, char('a' + i)).c_str(), types[i], size);
         EXPECT_TRUE(ready) << why();
         return binding;
     }

@@ -4,6 +4,7 @@
 #include "foundation/lists/xkvlist.h"
 #include "workers/framework/hub_link.h"
 #include "workers/framework/log.h"
+#include "workers/framework/values.h"
 #include "workers/framework/worker.h"
 
 using namespace database_error;
@@ -12,7 +13,6 @@ namespace {
 
 constexpr size_t batch_size = 9000;  // the first row that goes beyond it is the last
 constexpr int largest_record = 65535;
-constexpr int largest_batch = 255 << 20;  // the hub takes longer messages for a broken connection
 
 std::string column_name(IDBResult& result, int column) {
     std::string name = result.GetColName(column);
@@ -91,7 +91,7 @@ bool Worker::send_batches() {
         }
         const size_t before = rows.size();
         add_row(result, columns, library_version_ >= VERSION_NULL_INDICATORS, rows);
-        if (rows.size() > largest_batch) {
+        if (rows.size() > largest_message) {
             rows.resize(before);
             send();
             result.Release();
@@ -156,7 +156,7 @@ void Worker::send_object(IDBResult& result) {
         XKVListAddBinary(record.get(), name.c_str(), value.data(), static_cast<int>(value.size()));
     int length = 0;
     const void* packed = XKVListGetPacked(record.get(), XKVFormatXKVList, &length);
-    if (!packed || length > largest_batch)
+    if (!packed || length > largest_message)
         return reply(MSG_RETRIEVED, DBM_ERROR, "6.5 Data is very long for packing TKVList", "");
     msg_add_binary_attrib(row.get(), XATR_RECORD, packed, length);
     fnSendToClient(std::move(row));

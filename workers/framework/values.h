@@ -7,6 +7,8 @@
 
 #include "workers/framework/status.h"
 
+constexpr int largest_message = 255 << 20;  // the hub takes longer ones for a broken connection
+
 // Bytes for any value, as text with its NUL, of a column that the database calls this large: a character may
 // take 4 of them, and a number or time more than its own size.
 inline size_t column_room(size_t size) {

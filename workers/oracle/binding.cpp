@@ -80,7 +80,7 @@ bool DBBinding::SetRows(int rows) {
     for (Column& column : columns_) {
         column.values.assign(static_cast<size_t>(rows), nullptr);
         // The first time, to hear whether the vendor takes the column.
-        if (!make_room(column, 1, element_size(column.type, 0))) {
+        if (column.element_size == 0 && !make_room(column, 1, element_size(column.type, 0))) {
             dblog("can't set number of rows\n");
             return false;
         }
@@ -112,27 +112,24 @@ bool DBBinding::Execute(int rows) {
     return false;
 }
 
-// The vendor hears of new room only. What earlier executions needed stays, as long as that is cheap.
+// The vendor hears of the size that is needed now: with more than 4000 bytes it may refuse short texts, too.
+// The memory stays for later executions.
 bool DBBinding::make_room(Column& column, size_t rows, size_t element_size) {
-    if (rows <= column.indicators.size() && element_size <= column.element_size) return true;
-    const size_t most_rows = std::max(rows, column.indicators.size());
-    const size_t largest_element = std::max(element_size, column.element_size);
-    if (largest_element <= most_bytes / most_rows) {
-        rows = most_rows;
-        element_size = largest_element;
-    } else if (element_size > most_bytes / rows) {
+    if (element_size > most_bytes / rows) {
         return connection_.status().refuse(
             noMem, "The values of column '" + column.name + "' are too long for so many rows at once");
     }
-    column.element_size = element_size;
-    column.elements.resize(rows * element_size);
-    column.indicators.resize(rows);
+    const size_t size = rows * element_size;
+    const bool is_enough = rows <= column.indicators.size() && size <= column.elements.size();
+    if (is_enough && element_size == column.element_size) return true;
+    if (size > column.elements.size()) column.elements.resize(size);
+    if (rows > column.indicators.size()) column.indicators.resize(rows);
     const auto position = static_cast<uint32_t>(&column - columns_.data()) + 1;
     const bool is_bound = connection_.succeeded(
         g_OCIBindByPos(statement_.get(), &column.bind, connection_.error(), position, column.elements.data(),
                        static_cast<int32_t>(element_size), column.type, column.indicators.data(), nullptr,
                        nullptr, 0, nullptr, OCI_DEFAULT));
-    if (!is_bound) column.element_size = 0;  // the vendor may still know the old place
+    column.element_size = is_bound ? element_size : 0;
     return is_bound;
 }
 

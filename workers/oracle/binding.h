@@ -22,7 +22,7 @@ private:
     struct Column : BoundColumn {
         uint16_t type = 0;
         std::vector<char> elements;
-        size_t element_size = 0;
+        size_t element_size = 0;  // as the vendor heard of it; 0: it didn't
         std::vector<int16_t> indicators;
         std::unique_ptr<TemporaryLobs> lobs;
         OCIBind* bind = nullptr;

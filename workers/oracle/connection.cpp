@@ -42,12 +42,6 @@ bool DBConnection::succeeded(int answer) {
     return false;
 }
 
-int DBConnection::last_error() const {
-    int32_t number = 0;
-    g_OCIErrorGet(error(), 1, nullptr, &number, nullptr, 0, OCI_HTYPE_ERROR);
-    return number;
-}
-
 // ---- the connection -----------------------------------------------------------------------------
 
 bool DBConnection::Connect(const char* server, const char*, const char* user, const char* password,
@@ -56,7 +50,8 @@ bool DBConnection::Connect(const char* server, const char*, const char* user, co
     g_OCIInitialize(OCI_DEFAULT, nullptr, nullptr, nullptr, nullptr);
     OCIEnv* environment = nullptr;
     if (!oci_succeeded(g_OCIEnvInit(&environment, OCI_DEFAULT, 0, nullptr))) {
-        return status_.refuse(vendorLib, "Cannot initialize OCI.");
+        return status_.refuse(vendorLib,
+                              "Cannot initialize OCI." + (missing_oci().empty() ? "" : ' ' + missing_oci()));
     }
     environment_.reset(environment);
     if (!allocate(error_, "error") || !allocate(server_, "server") ||

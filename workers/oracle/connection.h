@@ -61,7 +61,6 @@ public:
     OciStatement prepare(const char* sql);  // null after a failure
     bool execute(OCIStmt* statement, int rows);
     bool succeeded(int answer);  // of a call on error()
-    int last_error() const;      // the vendor's number
     DBStatus& status() { return status_; }
 
     OCIEnv* environment() const { return environment_.get(); }

@@ -11,12 +11,15 @@ namespace {
 
 constexpr char library_name[] = "libclntsh.so";
 int oci_initialized = 0;  // 1 when every function is there, -1 after a failure
+std::string missing;
 
 template <class Function>
 bool look_up(void* library, Function& entry) {
     entry.function = reinterpret_cast<decltype(entry.function)>(dlsym(library, entry.name));
-    if (!entry.function) dblog("Cannot get function %s %d\n", entry.name, errno);
-    return entry.function;
+    if (entry.function) return true;
+    dblog("Cannot get function %s %d\n", entry.name, errno);
+    missing = std::string(library_name) + " has no function " + entry.name;
+    return false;
 }
 
 bool load() {
@@ -27,7 +30,8 @@ bool load() {
     }
     void* const library = dlopen(library_name, RTLD_NOW | RTLD_GLOBAL);
     if (!library) {
-        dblog("Cannot load libary %s, \"%s\"\n", library_name, dlerror());
+        missing = dlerror();
+        dblog("Cannot load libary %s, \"%s\"\n", library_name, missing.c_str());
         return false;
     }
 #define OCI_LOOK_UP(name, ...) &&look_up(library, g_##name)
@@ -44,6 +48,10 @@ OCI_FUNCTIONS(OCI_DEFINITION)
 int init_oci() {
     if (oci_initialized == 0) oci_initialized = load() ? 1 : -1;
     return oci_initialized;
+}
+
+const std::string& missing_oci() {
+    return missing;
 }
 
 bool oci_available(const char* function) {

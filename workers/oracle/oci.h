@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 struct OCIEnv;
 struct OCIError;
@@ -151,6 +152,7 @@ enum OciLob : uint8_t {
       uint8_t piece, void* context, void* callback, uint16_t character_set, uint8_t form)
 
 int init_oci();  // 1, or -1 when the library or one of its functions is missing; loads only once
+const std::string& missing_oci();  // the loader's words for it; empty: nothing
 
 bool oci_available(const char* function);  // logs why not
 

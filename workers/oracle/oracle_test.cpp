@@ -71,6 +71,10 @@ TEST_F(Oracle, LargeObjectsArriveWhole) {
     EXPECT_EQ("after a failover;", select("select b from t"));
     EXPECT_EQ(std::string("\0\1;", 3), select("select c from t"));
 
+    const std::string larger(11 << 20, 'x');
+    EXPECT_TRUE(connection->SetBlobValue("t", "c", "", larger.data(), int(larger.size()), 13));
+    EXPECT_TRUE(select("select c from t") == larger + ';');
+
     EXPECT_EQ("failed", select("select a, b from t"));
     EXPECT_EQ(syntaxError, error());
 }
@@ -90,6 +94,16 @@ TEST_F(Oracle, LongColumnsOfAnyLength) {
     rows[0][0] = longest.c_str();
     EXPECT_FALSE(execute(*binding, rows));
     EXPECT_EQ(noMem, error());
+}
+
+// The vendor takes an announced length for that of the texts, and a column refuses what is too long for it.
+TEST_F(Oracle, AShortTextFollowsALongOne) {
+    run("create table t(a varchar2(6000))");
+    const auto binding = binding_of("insert into t values(:a)", {2}, 6000);
+    const std::string longest(5000, 'x');
+    EXPECT_TRUE(execute(*binding, {{longest.c_str()}}));
+    EXPECT_TRUE(execute(*binding, {{"short"}})) << why();
+    EXPECT_EQ(longest + ";short;", select("select a from t"));
 }
 
 TEST_F(Oracle, NothingStaysOfAFailedArray) {

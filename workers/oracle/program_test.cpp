@@ -24,8 +24,10 @@ TEST(OracleWorker, TellsFailuresAsFailures) {
 TEST(OracleWorker, NeedsNoClientLibraryToStart) {
     const std::string loader = sizeof(void*) == 4 ? "/lib/ld-linux.so.2" : "/lib64/ld-linux-x86-64.so.2";
     HubSide hub(loader + " --inhibit-rpath '' " WORKER);
-    expect_answers(hub, {{Login{"server", "", "user", "password"}.request(),
-                          {"MSG_ERROR 30 'Cannot initialize OCI.", "MSG_LOSTDB 7 ", "MSG_LOSTDB 7 "}}});
+    expect_answers(hub,
+                   {{Login{"server", "", "user", "password"}.request(),
+                     {"MSG_ERROR 30 'Cannot initialize OCI. libclntsh.so: cannot open shared object file",
+                      "MSG_LOSTDB 7 ", "MSG_LOSTDB 7 "}}});
     EXPECT_THAT(hub.log, testing::AllOf(testing::HasSubstr("Cannot load libary libclntsh.so"),
                                         testing::HasSubstr("OCI function OCIEnvInit not invoked")));
 }

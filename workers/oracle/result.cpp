@@ -13,21 +13,22 @@ namespace {
 
 constexpr int fetch_size = 10 * 1024 * 1024;  // of memory, about
 constexpr int most_rows_per_fetch = 32767;
+constexpr int largest_object = INT32_MAX;  // that the vendor can be asked for
 
-// Codes of a value.
-constexpr int value_is_null = 1405;
-constexpr int value_is_cut = 1406;
+// Indicators. A value is whole with 0, and cut with any other.
+constexpr int16_t value_is_null = -1;
+constexpr int16_t value_is_cut = -2;
 
 // What the vendor sends of a column in pieces, or 0.
 uint16_t large_type(uint32_t type) {
     switch (type) {
         case SQLT_LNG:
         case SQLT_CLOB:
-            return SQLT_LVC;
+            return SQLT_LNG;
         case SQLT_BIN:
         case SQLT_LBI:
         case SQLT_BLOB:
-            return SQLT_LVB;
+            return SQLT_LBI;
         default:
             return 0;
     }
@@ -114,11 +115,11 @@ bool DBResult::define_columns() {
         // Not touched before there are rows, so that small results stay quick.
         column.values = std::make_unique_for_overwrite<char[]>(size_t(rows_per_fetch_) * column.room);
         column.lengths = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
-        column.codes = std::make_unique_for_overwrite<uint16_t[]>(rows_per_fetch_);
+        column.indicators = std::make_unique_for_overwrite<int16_t[]>(rows_per_fetch_);
         define_ = nullptr;  // else the vendor takes that of the column before
         if (!connection_.succeeded(g_OCIDefineByPos(
                 statement_.get(), &define_, connection_.error(), ++position, column.values.get(), column.room,
-                SQLT_STR, nullptr, column.lengths.get(), column.codes.get(), OCI_DEFAULT))) {
+                SQLT_STR, column.indicators.get(), column.lengths.get(), nullptr, OCI_DEFAULT))) {
             return false;
         }
     }
@@ -127,8 +128,8 @@ bool DBResult::define_columns() {
 
 bool DBResult::define_large(const Column& column) {
     return connection_.succeeded(g_OCIDefineByPos(statement_.get(), &define_, connection_.error(), 1, nullptr,
-                                                  fetch_size, column.large_type, nullptr, nullptr, nullptr,
-                                                  OCI_DYNAMIC_FETCH));
+                                                  largest_object, column.large_type, &large_indicator_,
+                                                  nullptr, nullptr, OCI_DYNAMIC_FETCH));
 }
 
 // ---- rows ---------------------------------------------------------------------------------------
@@ -138,7 +139,7 @@ IDBRESULT_CODE DBResult::GetNextRow() {
     if (rows_left_ > 0) --rows_left_;
     if (row_ + 1 < fetched_) {
         ++row_;
-    } else if (fetched_ > 0 && fetched_ < rows_per_fetch_) {
+    } else if (is_at_end_) {
         return end(IDB_NOMORE);
     } else if (const IDBRESULT_CODE code = fetch(); code != IDB_OK) {
         return end(code);
@@ -153,42 +154,47 @@ IDBRESULT_CODE DBResult::end(IDBRESULT_CODE code) {
 
 IDBRESULT_CODE DBResult::fetch() {
     row_ = fetched_ = 0;
+    large_indicator_ = 0;
     int answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), rows_per_fetch_, OCI_FETCH_NEXT, 0,
                                  OCI_DEFAULT);
     if (is_large_) answer = receive_pieces(answer);
-    // A NULL counts as an error, though the rows are there.
-    const bool has_null = answer == OCI_ERROR && connection_.last_error() == value_is_null;
-    if (!has_null && answer != OCI_NO_DATA && !connection_.succeeded(answer)) return IDB_ERROR;
+    is_at_end_ = answer == OCI_NO_DATA;  // which fewer rows than asked for don't say
+    if (!is_at_end_ && !connection_.succeeded(answer)) return IDB_ERROR;
 
     if (!connection_.succeeded(g_OCIAttrGet(statement_.get(), OCI_HTYPE_STMT, &fetched_, nullptr,
                                             OCI_ATTR_ROWS_FETCHED, connection_.error()))) {
         return IDB_ERROR;
     }
-    large_is_null_ = has_null;
-    if (answer != OCI_NO_DATA) fetched_ = std::max(fetched_, 1u);
+    if (!is_at_end_) fetched_ = std::max(fetched_, 1u);
     return fetched_ > 0 ? IDB_OK : IDB_NOMORE;
 }
 
-// Each piece has its length in front.
 int DBResult::receive_pieces(int answer) {
-    constexpr size_t head = sizeof(int32_t);
     large_value_.clear();
     for (uint8_t piece = OCI_FIRST_PIECE; answer == OCI_NEED_DATA; piece = OCI_NEXT_PIECE) {
         piece_length_ = sizeof piece_;
         const int ready = g_OCIStmtSetPieceInfo(define_, OCI_HTYPE_DEFINE, connection_.error(), piece_,
-                                                &piece_length_, piece, nullptr, nullptr);
+                                                &piece_length_, piece, &large_indicator_, nullptr);
         if (!oci_succeeded(ready)) return ready;
         answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), 1, OCI_FETCH_NEXT, 0, OCI_DEFAULT);
-        if (answer != OCI_ERROR) {
-            large_value_.append(piece_ + head, std::min<size_t>(piece_length_, sizeof piece_ - head));
-        }
+        const bool has_piece = answer == OCI_NEED_DATA || oci_succeeded(answer);
+        // Of what is too long to be sent, only so much is kept that it shows.
+        if (has_piece && large_value_.size() <= largest_message)
+            large_value_.append(piece_, std::min<size_t>(piece_length_, sizeof piece_));
     }
+    // A value longer than a piece may count as cut there; that the whole is cut comes as information.
+    if (large_indicator_ != value_is_null)
+        large_indicator_ = answer == OCI_SUCCESS_WITH_INFO ? value_is_cut : 0;
     return answer;
+}
+
+int16_t DBResult::indicator(const Column& column) const {
+    return is_large_ ? large_indicator_ : column.indicators[row_];
 }
 
 bool DBResult::is_whole() {
     for (const Column& column : columns_) {
-        if (column.codes && column.codes[row_] == value_is_cut) {
+        if (indicator(column) != 0 && indicator(column) != value_is_null) {
             return connection_.status().refuse(overSized,
                                                "A value of column '" + column.name + "' is too long");
         }
@@ -197,13 +203,10 @@ bool DBResult::is_whole() {
 }
 
 std::string_view DBResult::GetColValue(int number, bool& is_null) {
-    if (is_large_) {
-        is_null = large_is_null_;
-        return large_value_;
-    }
     const Column& column = columns_[size_t(number)];
-    is_null = column.codes[row_] == value_is_null;
+    is_null = indicator(column) == value_is_null;
     if (is_null) return "";
+    if (is_large_) return large_value_;
     const char* const value = column.values.get() + size_t(row_) * column.room;
     return {value, strnlen(value, column.lengths[row_])};
 }

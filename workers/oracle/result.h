@@ -23,7 +23,7 @@ private:
         // One for each row of a fetch.
         std::unique_ptr<char[]> values;
         std::unique_ptr<uint16_t[]> lengths;
-        std::unique_ptr<uint16_t[]> codes;
+        std::unique_ptr<int16_t[]> indicators;
     };
 
     DBResult(DBConnection& connection, OciStatement statement, int limit)
@@ -34,6 +34,7 @@ private:
     bool define_large(const Column& column);
     IDBRESULT_CODE fetch();
     int receive_pieces(int answer);
+    int16_t indicator(const Column& column) const;  // of its present value
     bool is_whole();
     IDBRESULT_CODE end(IDBRESULT_CODE code);
 
@@ -43,14 +44,15 @@ private:
     uint32_t rows_per_fetch_ = 1;
     uint32_t fetched_ = 0;
     uint32_t row_ = 0;  // among the fetched
+    bool is_at_end_ = false;
 
     // A column of large objects stands alone in its query; its value comes in pieces.
     bool is_large_ = false;
-    bool large_is_null_ = false;
     std::string large_value_;
     OCIDefine* define_ = nullptr;
-    char piece_[4096];  // the vendor keeps pointers to these two
+    char piece_[4096];  // the vendor keeps pointers to these three
     uint32_t piece_length_ = 0;
+    int16_t large_indicator_ = 0;
 
     OciStatement statement_;  // null once the rows have ended
 };
