@@ -92,8 +92,11 @@ int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, 
 
 int ConnCloseEx(CONN_HANDLE** handle, int flags) {
     if (!handle) return conn_null_argument("handle");
-    const int result =
-        with_connection(*handle, "Close", [&](ConnectionPort& port) { return port.Close(flags); });
+    const int result = with_connection(*handle, "Close", [&](ConnectionPort& port) {
+        const int closed = port.Close(flags);
+        if (flags == 0) port.owner.wait_for_callback(port);
+        return closed;
+    });
     if (result == CONN_SUCCESS || (result == CONN_PENDING && flags == 0)) *handle = handle_of(-1);
     return result;
 }

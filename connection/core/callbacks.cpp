@@ -76,7 +76,9 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event) {
     if (event.event == CONN_EVENT_CLOSED) port.silence();
     while (port.calls == 1 && port.kept_events && !networked_ && call_kept(nullptr, &port)) {
     }
-    if (--port.calls == 0) port.caller = {};
+    if (--port.calls > 0) return;
+    port.caller = {};
+    if (!waits_for_.empty()) lock.notify();
 }
 
 // ---- events that wait for their turn ------------------------------------------------------------

@@ -351,7 +351,12 @@ int ConnLib::DeleteTimer(CONN_HTIMER** timer) {
     if (kept_.remove_if([id](const KeptEvent& each) { return each.timer && each.timer->event.id == id; }))
         result = CONN_SUCCESS;
     ++(result == CONN_SUCCESS ? stat.timers_deleted : stat.invalid_timers);
-    wait_for_timer(id);
+    // The caller frees next what the procedure uses.
+    const auto inside = [&] {
+        const RunningTimer* other = runs_elsewhere(id);
+        return other && other->waited_for ? other->thread : std::thread::id();
+    };
+    wait_until_left(inside, INT64_MAX);
     return result;
 }
 
@@ -362,32 +367,34 @@ const ConnLib::RunningTimer* ConnLib::runs_elsewhere(int id) const {
     return nullptr;
 }
 
-// Until no other thread runs this timer's procedure: the caller frees next what the procedure uses.
-void ConnLib::wait_for_timer(int id) {
+// Until no other thread is inside a callback, unless that one waits for this thread, too. False when it took
+// longer than that.
+template <class Thread>
+bool ConnLib::wait_until_left(Thread inside, int64_t milliseconds) {
     const std::thread::id self = std::this_thread::get_id();
-    const auto mark = [&](std::thread::id other) {
-        for (RunningTimer& each : running_)
-            if (each.thread == self) each.waits_for = other;
-    };
-    while (const RunningTimer* other = runs_elsewhere(id)) {
-        if (!other->waited_for || waits_for(other->thread, self)) return;
-        mark(other->thread);
+    const int64_t begin = g_clock64();
+    for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
+        if (waits_for(other, self)) return true;
+        if (g_clock64() - begin >= milliseconds) return false;
+        waits_for_[self] = other;
         lock.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(1));
-        mark({});
+        waits_for_.erase(self);
     }
+    return true;
 }
 
-// Whether a thread that runs a timer's procedure waits in there, directly or through others, for another one.
+// Directly or through others.
 bool ConnLib::waits_for(std::thread::id thread, std::thread::id other) const {
-    for (size_t steps = 0; steps <= running_.size(); ++steps) {
-        const auto found = std::find_if(running_.begin(), running_.end(), [&](const RunningTimer& each) {
-            return each.thread == thread && each.waits_for != std::thread::id{};
-        });
-        if (found == running_.end()) return false;
-        if (found->waits_for == other) return true;
-        thread = found->waits_for;
-    }
+    for (auto next = waits_for_.find(thread); next != waits_for_.end(); next = waits_for_.find(next->second))
+        if (next->second == other) return true;
     return false;
+}
+
+void ConnLib::wait_for_callback(const ConnectionPort& port) {
+    // Whoever closes while he holds a lock that the callback wants would wait for ever.
+    constexpr int patience = 10'000;
+    if (!wait_until_left([&] { return port.caller; }, patience))
+        conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
 }
 
 int ConnLib::run_timers() {
@@ -429,7 +436,7 @@ void ConnLib::run_timer(ConnTimerQueue::Expired& timer) {
     } else {
         const bool of_library = timer.name.starts_with('$');
         const auto mine =
-            running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), !of_library, {}});
+            running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), !of_library});
         {
             Unlocked gap(lock);
             timer.proc(&timer.event);

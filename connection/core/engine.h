@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -135,6 +136,7 @@ public:
 
     // ---- calling the application (callbacks.cpp) ----
     int deliver(ConnectionPort& port, CONN_EVENT& event);
+    void wait_for_callback(const ConnectionPort& port);  // which was silenced: nothing follows it
 
     InstanceLock lock;
     OutputBlocks output_blocks;
@@ -169,8 +171,7 @@ private:
     struct RunningTimer {
         int id;
         std::thread::id thread;
-        bool waited_for;            // by who deletes it
-        std::thread::id waits_for;  // whose timer this thread is deleting
+        bool waited_for;  // by who deletes it
     };
 
     Slot* slot(int fd);
@@ -192,7 +193,8 @@ private:
     bool run_background_timers();
     bool took_too_long(int64_t milliseconds);
     const RunningTimer* runs_elsewhere(int id) const;  // on another thread
-    void wait_for_timer(int id);
+    template <class Thread>
+    bool wait_until_left(Thread inside, int64_t milliseconds);
     bool waits_for(std::thread::id thread, std::thread::id other) const;
 
     // callbacks.cpp
@@ -230,6 +232,7 @@ private:
     ConnTimerQueue timers_;
     std::deque<ConnTimerQueue::Expired> background_;
     std::list<RunningTimer> running_;
+    std::map<std::thread::id, std::thread::id> waits_for_;  // threads that wait for one inside a callback
     std::vector<Reading*> readings_;
 
     std::list<KeptEvent> kept_;  // oldest first

@@ -128,8 +128,18 @@ INSTANTIATE_TEST_SUITE_P(Ways, Threads, testing::ValuesIn(ways + 3, std::end(way
 
 class OneInstance : public testing::Test, protected SharedInstance {
 protected:
+    OneInstance() { raw.protoid = CONN_PROTO_TCP; }
     void SetUp() override { start(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED); }
     void TearDown() override { end(); }
+
+    // A connection's callback, again and again until it is closed.
+    static void call(CONN_HANDLE* handle) {
+        CONN_EVENT event{};
+        event.event = CONN_EVENT_TIMER;
+        while (ConnDispatchEvent(handle, &event) == CONN_SUCCESS) {
+        }
+    }
+    CONN_CREATE raw{};
 };
 
 TEST_P(Threads, ShareAnInstance) {
@@ -276,6 +286,50 @@ TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
     ConnSleep(50);
     EXPECT_EQ(ConnClose(client, 0), CONN_SUCCESS);
     join(writer);
+}
+
+// So that what the callback uses may be freed next.
+TEST_F(OneInstance, ClosesAConnectionWhenNobodyIsInItsCallback) {
+    static std::atomic<int> calls, late;
+    static std::atomic<bool> is_open;
+    late = 0;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_TIMER) return 0;
+        ++calls;
+        std::this_thread::yield();
+        late += !is_open;
+        return 0;
+    };
+    for (int round = 0; round < 200; ++round) {
+        calls = 0;
+        is_open = true;
+        CONN_HANDLE* const handle = serve(raw, on_event);
+        auto other = threads(1, [&](int) { call(handle); });
+        while (!calls) std::this_thread::yield();
+        EXPECT_EQ(ConnClose(handle, 0), CONN_SUCCESS);
+        is_open = false;
+        join(other);
+    }
+    EXPECT_EQ(late, 0);
+}
+
+TEST_F(OneInstance, TwoCallbacksMayCloseEachOthersConnection) {
+    static CONN_HANDLE* open[2];
+    static std::atomic<int> inside;
+    inside = 0;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_TIMER) return 0;
+        ++inside;
+        while (inside < 2) std::this_thread::yield();
+        EXPECT_EQ(ConnClose(open[event->handle == open[0]], 0), CONN_SUCCESS);
+        return 0;
+    };
+    for (CONN_HANDLE*& each : open) each = serve(raw, on_event);
+    auto both = threads(2, [&](int number) { call(open[number]); });
+    join(both);
+    CONNLIB_STATISTICS statistics;
+    ConnIoCtl(nullptr, CONNLIB_GET_STATISTICS, &statistics, sizeof statistics);
+    EXPECT_EQ(statistics.errors, 0) << "none waited in vain";
 }
 
 TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {
