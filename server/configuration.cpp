@@ -10,7 +10,6 @@
 #include "logging/log_record.h"
 #include "peers/startup.h"
 #include "server/events.h"
-#include "server/server.h"
 
 namespace {
 
@@ -70,10 +69,6 @@ std::string text_of(const TKVList* list) {
     return text ? text.get() : "";
 }
 
-CGServerManager& server() {
-    return *CGServerManager::instance();
-}
-
 void trace_error(const char* message, unsigned long error) {
     int type = 0;
     ConfGetErrorInfo(error, &type, nullptr, nullptr);
@@ -81,13 +76,6 @@ void trace_error(const char* message, unsigned long error) {
 }
 
 }  // namespace
-
-ApplicationOwner read_application(int handle, unsigned long dbid) {
-    return read_by_dbid<ApplicationOwner>(handle, CFGApplication, dbid);
-}
-HostOwner read_host(int handle, unsigned long dbid) {
-    return read_by_dbid<HostOwner>(handle, CFGHost, dbid);
-}
 
 CGCfgConnection::CGCfgConnection()
     : cluster_(static_cast<CGCfgCluster*>(CGClusterManager::instance()->create_cluster(
@@ -253,7 +241,7 @@ void CGCfgConnection::ask_for_life() {
     const int handle = GetHandle();
     if (!handle || !host_) return;
     ConfSetCallMode(handle, CFGAsync);
-    read_host(handle, host_->DBID);
+    read_by_dbid<HostOwner>(handle, CFGHost, host_->DBID);
     ConfSetCallMode(handle, CFGSync);
 }
 
@@ -324,7 +312,7 @@ void CGCfgConnection::take(SharedApplication application, SharedHost host) {
 // stays as it was, and is asked for again.
 void CGCfgConnection::hand_out() {
     events().configure(application_.get(), log_cluster_.get());  // the options, of which ports heed some
-    listener().follow(host_, application_);
+    own_objects_changed();
     cluster_->learn_pair();
     has_read_all_ = true;
     KVListOwner hubs = find_log_cluster();  // may take long
@@ -348,29 +336,15 @@ int CGCfgConnection::agent_port() const {
     return host_ ? port_number(host_->SVKPort) : 0;
 }
 
-void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status) {
+void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status, int (*change_run_mode)(int)) {
     const int port = agent_port();
     if (!port) _traceHigh("The host names no port of a control agent\n");
     const ApplicationOwner told = copy_of(application_.get());
     told->autoRestart = CFGTrue;
-    const int handle = Open_SVKLayerCfg(
-        port, told.get(), agent_check_interval, runMode, status,
-        [](int mode) { return server().SVKChangeRunmode(mode); }, 0);
+    const int handle =
+        Open_SVKLayerCfg(port, told.get(), agent_check_interval, runMode, status, change_run_mode, 0);
     if (handle > 0)
         events().message(24001, handle);
     else if (port)  // it may have none
         events().message(14000, port);
-}
-
-int CGCfgConnection::SVKChangeRunmode(int newmode) {
-    const bool is_known = newmode == APP_RUNMODE_PRIMARY || newmode == APP_RUNMODE_BACKUP;
-    const TGWorkMode mode = newmode == APP_RUNMODE_PRIMARY ? MODE_PRIMARY : MODE_BACKUP;
-    const bool is_switched = is_known && listener().set_mode(mode);  // first: the log may take its time
-    if (newmode == APP_RUNMODE_EXIT) g_shutdown();
-    events().message(24000, newmode);
-    if (is_switched) {
-        _traceHigh(mode == MODE_PRIMARY ? "Working in PRIMARY mode\n" : "Working in BACKUP mode\n");
-        events().message(mode == MODE_PRIMARY ? 4562 : 4560);
-    }
-    return is_known || newmode == APP_RUNMODE_EXIT;
 }

@@ -9,11 +9,6 @@
 #include "peers/agent_client.h"
 #include "server/application.h"
 #include "server/kestrin_cluster.h"
-#include "server/listener.h"
-
-// Objects as a connection reads them; nothing for one that isn't there.
-ApplicationOwner read_application(int handle, unsigned long dbid);
-HostOwner read_host(int handle, unsigned long dbid);
 
 class CGCfgConnection : protected CGCfgBaseConsumer {
 public:
@@ -34,10 +29,8 @@ public:
     // The first application of that type among those that `application` connects to.
     ApplicationOwner GetCfgConnection(const CfgApplication* application, int type);
 
-    void SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status);
-    // On the agent's thread, so that a silent Kestrin delays no switch-over. 1 when the mode is one that the
-    // server has.
-    int SVKChangeRunmode(int newmode);
+    // The agent asks for another run mode on its own thread.
+    void SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status, int (*change_run_mode)(int));
 
 protected:
     // Ours, or any that was read from here. It reads what it needs: what seems to be missing may be there
@@ -45,7 +38,7 @@ protected:
     virtual void objects_changed() = 0;
     bool has_read_all() const { return has_read_all_; }
     void read_objects();
-    virtual CGQVNetListener& listener() = 0;
+    virtual void own_objects_changed() = 0;  // before anything is read
 
     SharedApplication application_;
     SharedHost host_;  // nothing for an application that isn't assigned to one

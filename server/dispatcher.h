@@ -1,5 +1,5 @@
-// The road of a message: a subscription takes effect, then the recipients are found, a log record goes to
-// storage, and the received bytes go to every recipient.
+// The road of a message: a log record goes to storage, a subscription takes effect, then the recipients are
+// found, and the received bytes go to all of them.
 #pragma once
 
 #include <vector>

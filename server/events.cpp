@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "foundation/lists/kvlist.h"
 #include "foundation/text/timestr.h"
 #include "peers/hub_message.h"
 #include "peers/startup.h"
-#include "server/server.h"
 
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
@@ -18,10 +18,10 @@ void CGQVLogSystem::destroy_instance() {
 }
 
 int CGQVLogSystem::initialize(const char* appName) {
-    const ApplicationOwner application(static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0)));
-    application->name = strdup(appName);
-    application->type = CFGQuorvane;
-    open(application.get(), nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
+    CfgApplication application{};
+    application.name = const_cast<char*>(appName);
+    application.type = CFGQuorvane;
+    open(&application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
     return 0;
 }
 
@@ -32,7 +32,7 @@ long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* clu
 
 // Without the option the level stays, but when it goes away everything is traced.
 void CGQVLogSystem::follow_debug_level(const kv_list* options) {
-    const char* text = CGCfgApplication::GetCfgKVListStr(options, "messages", "debug_level");
+    const char* text = TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), "debug_level");
     const auto now = text ? std::optional<std::string>(text) : std::nullopt;
     if (std::exchange(debug_level_, now) == now) return;
     const TGQVLogTraceLevel level = text ? decode_trace_level(text) : TL_LOW;
@@ -63,7 +63,7 @@ void CGQVLogSystem::set_trace_level(TGQVLogTraceLevel level) {
 }
 
 int CGQVLogSystem::QueueLogMessage(int id, const char* text) {
-    CGServerManager::instance()->listener().send_own_event(id, text);
+    send_(id, text);
     _traceLow("[QueueLogMessage] Message ID %d placed in queue to be send to ODW for Alarm generation\n", id);
     return 0;
 }

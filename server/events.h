@@ -3,13 +3,13 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <string>
 
 #include "logging/log_server.h"
-#include "server/application.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
@@ -28,6 +28,8 @@ public:
 
     // An event of the server's own for its subscribers; it stays out of the log database. Any thread.
     int QueueLogMessage(int id, const char* text);
+    // How they get there; said before other threads start.
+    void send_own_events_with(std::function<void(int id, const char* text)> send) { send_ = std::move(send); }
 
     // A value that an option can't have, and what counts in its place: each is told once. Any thread.
     void tell_wrong_option(const std::string& name, const std::string& value, const std::string& taken);
@@ -35,6 +37,7 @@ public:
 private:
     void follow_debug_level(const kv_list* options);
 
+    std::function<void(int id, const char* text)> send_ = [](int, const char*) {};
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
     std::optional<std::string> debug_level_;  // the option, as seen last
     std::mutex wrong_options_lock_;

@@ -6,10 +6,11 @@
 #include "connection/failures.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/text/safe.h"
 #include "foundation/threads/process_end.h"
-#include "server/configuration.h"
+#include "server/application.h"
 #include "server/events.h"
-#include "server/program.h"
+#include "server/versions.h"
 
 namespace {
 
@@ -81,13 +82,6 @@ std::string reason_of(unsigned long error) {
     return reason;
 }
 
-// Which Kestrin this is, asked of itself.
-std::string name_of_server(int handle) {
-    unsigned long error = 0;
-    const ApplicationOwner application = read_application(handle, ConfGetKestrinDBID(handle, &error));
-    return application && application->name ? application->name : "";
-}
-
 }  // namespace
 
 void CGCfgClusterServer::setServerName(const std::string& name) {
@@ -132,7 +126,12 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
-    if (name_.empty()) setServerName(name_of_server(handle));
+    if (name_.empty()) {
+        unsigned long error = 0;
+        const ApplicationOwner own =
+            cluster_->get_consumer()->GetCfgApplication(ConfGetKestrinDBID(handle, &error));
+        if (own) setServerName(text(own->name));
+    }
     report_.connected(get_host(), get_port());
     events().message(4501, name_.c_str(), handle);
     // A secure connection may have loaded the security module, whose version stands in the header.

@@ -10,7 +10,7 @@
 #include "server/access_server.h"
 #include "server/events.h"
 #include "server/log_database.h"
-#include "server/program.h"
+#include "server/versions.h"
 
 namespace {
 
@@ -38,7 +38,19 @@ void handle_signals() {
             std::signal(signal.number, signal_handler);
 }
 
+void trace_options(const CGCfgApplication& application) {
+    const int queue_size = application.GetCfgOptionInt("messages", "request_queue_size");  // without effect
+    _traceHigh("Quorvane Options:\n\trequest_queue_size=%d\n\tdb_storage=%d\n",
+               queue_size >= 1 && queue_size <= 10000 ? queue_size : 300,
+               application.GetCfgOptionBool("messages", "db_storage") == 1);
+    const auto limit = [&](const char* name) { return application.GetCfgOptionULong("messages", name); };
+    _traceHigh("\tlog-queue-size=%lu\n\tlog-queue-exp-time=%lu\n\tlog-queue-response=%lu\n",
+               limit("log-queue-size"), limit("log-queue-exp-time"), limit("log-queue-response"));
+}
+
 }  // namespace
+
+int g_conn_startup_mode = CONN_MULTI_THREADED;
 
 void CGTimerCallback::RegisterTimer(unsigned long msec, unsigned long arg) {
     CGServerManager::instance()->register_timer(msec, arg, this);
@@ -52,6 +64,7 @@ CGServerManager* CGServerManager::instance() {
 // ---- start, main loop, stop -----------------------------------------------------------------------------
 
 int CGServerManager::run(const TGCfgConnectInfo& info) {
+    events().send_own_events_with([this](int id, const char* text) { listener_.send_own_event(id, text); });
     is_started_ = true;  // first: a signal may come at once
     handle_signals();
 
@@ -85,11 +98,13 @@ bool CGServerManager::start() {
     }
     listener_.set_mode(MODE_PRIMARY);  // before the agent can have its say, which then stands
     events().message(4562);
-    SetupSVKLayer(APP_RUNMODE_PRIMARY, ODW_APP_STATUS_INITIALIZING);
+    SetupSVKLayer(APP_RUNMODE_PRIMARY, ODW_APP_STATUS_INITIALIZING,
+                  [](int mode) { return instance()->SVKChangeRunmode(mode); });
     if (is_port_taken()) return false;
 
     _traceHigh("Network Threading Mode: %s\n",
                g_conn_startup_mode == CONN_NETWORK_THREAD ? "Enabled" : "Disabled");
+    trace_options(*GetMainCfgApp());
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
     read_objects();
@@ -158,4 +173,17 @@ void CGServerManager::objects_changed() {
     database_.application = application_;
     database_.host = host_;
     log_database().follow(database_);
+}
+
+int CGServerManager::SVKChangeRunmode(int newmode) {
+    const bool is_known = newmode == APP_RUNMODE_PRIMARY || newmode == APP_RUNMODE_BACKUP;
+    const TGWorkMode mode = newmode == APP_RUNMODE_PRIMARY ? MODE_PRIMARY : MODE_BACKUP;
+    const bool is_switched = is_known && listener_.set_mode(mode);  // first: the log may take its time
+    if (newmode == APP_RUNMODE_EXIT) g_shutdown();
+    events().message(24000, newmode);
+    if (is_switched) {
+        _traceHigh(mode == MODE_PRIMARY ? "Working in PRIMARY mode\n" : "Working in BACKUP mode\n");
+        events().message(mode == MODE_PRIMARY ? 4562 : 4560);
+    }
+    return is_known || newmode == APP_RUNMODE_EXIT;
 }

@@ -10,6 +10,8 @@
 #include "server/log_database.h"
 #include "server/service.h"
 
+extern int g_conn_startup_mode;  // the connection library's threading mode, as the program chose it
+
 class CGServerManager : public CGCfgConnection {
 public:
     static CGServerManager* instance();
@@ -19,7 +21,6 @@ public:
     void shutdown();  // any thread, and signal handlers
 
     TGWorkMode get_current_mode() const { return listener_.mode(); }
-    CGQVNetListener& listener() override { return listener_; }
     void register_timer(unsigned long msec, unsigned long arg, CGTimerCallback* callback);  // any thread
 
 private:
@@ -30,6 +31,10 @@ private:
     void wait(int milliseconds);
     void tell_signal();
 
+    // On the agent's thread, so that a silent Kestrin delays no switch-over. 1 when the mode is one that the
+    // server has.
+    int SVKChangeRunmode(int newmode);
+    void own_objects_changed() override { listener_.follow(host_, application_); }
     void objects_changed() override;
 
     Loop loop_;  // the main thread's
