@@ -545,7 +545,8 @@ TEST_F(HubTest, AGoodStartWarnsOfNothingAndShowsNoSecret) {
     start_service();
     start_hub("-log-verbose debug");
     EXPECT_TRUE(hub_says("Application started"));
-    EXPECT_THAT(log(), AllOf(HasSubstr("'api-key'='*"), Not(HasSubstr("1234"))));
+    EXPECT_THAT(
+        log(), AllOf(HasSubstr("'api-key'='*"), HasSubstr("request_queue_size=300"), Not(HasSubstr("1234"))));
     EXPECT_THAT(log(), Not(ContainsRegex("[Ww]arning|[Cc]annot|Connected to Kestrin ''")));
 }
 
