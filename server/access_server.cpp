@@ -4,7 +4,6 @@
 
 #include "foundation/containers/support_list.h"
 #include "server/events.h"
-#include "server/log_database/options.h"
 
 namespace {
 
@@ -27,7 +26,6 @@ void GetClusterInfo(CGCfgConnection& configuration, unsigned long primaryDBID,
 LogDatabaseSettings find_access_server(CGCfgConnection& configuration, SharedApplication application,
                                        SharedHost host) {
     LogDatabaseSettings found{application, host, nullptr, {}};
-    if (!read_log_database_options(*application).db_storage) return found;
     ApplicationOwner access = configuration.GetCfgConnection(application.get(), CFGTarnwick);
     if (!access || !access->serverInfo) return found;
 

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstring>
 #include <future>
+#include <map>
 #include <thread>
 
 #include "configuration/cfgobject.h"
@@ -14,7 +15,6 @@
 #include "server/events.h"
 #include "server/log_database/access_connection.h"
 #include "server/log_database/log_writer.h"
-#include "server/log_database/options.h"
 
 namespace {
 
@@ -22,8 +22,9 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr int longest_poll = 200;  // milliseconds until the queue is looked after again
-constexpr auto reconnect_time = milliseconds(1000), last_answers_time = milliseconds(1000),
-               limit_period = milliseconds(1000);
+constexpr auto first_retry_time = milliseconds(1000), longest_retry_time = milliseconds(10'000);
+constexpr auto last_answers_time = milliseconds(1000), limit_period = milliseconds(1000);
+constexpr auto failure_period = std::chrono::minutes(1);
 
 std::string text_of(const TKVList* list) {
     char* made = list ? TKVListToString(list) : nullptr;
@@ -46,14 +47,33 @@ int port_for(const CfgConnInfo* connection, const CfgApplication* server) {
     return number;
 }
 
+int postgresql_port() {
+    const char* port = std::getenv("PGPORT");
+    return port ? port_number(port) : 5432;
+}
+
+std::string queue_name(const CfgApplication& application) {
+    return "$dbqueue.qsp-" + std::to_string(application.DBID);
+}
+std::string second_queue_name(const CfgApplication& application) {
+    return queue_name(application) + "-refused";
+}
+
+// Whether an earlier run left records.
+bool has_files(const CfgApplication& application) {
+    return LogQueue(queue_name(application)).has_files() ||
+           LogQueue(second_queue_name(application)).has_files();
+}
+
 }  // namespace
 
 class LogDatabase::Thread : Waiting {
 public:
-    explicit Thread(const LogDatabaseSettings& settings)
-        : queue_("$dbqueue.qsp-" + std::to_string(settings.application->DBID)),
-          writer_(queue_, filter_, settings.application->DBID, tell) {
-        take(settings);
+    Thread(const LogDatabaseSettings& settings, const LogDatabaseOptions& options)
+        : queue_(queue_name(*settings.application)),
+          set_aside_(second_queue_name(*settings.application), Step::sample),
+          writer_(queue_, set_aside_, filter_, settings.application->DBID, tell) {
+        take(settings, options);
         std::promise<Loop*> started;
         thread_ = std::thread([this, &started] {
             pthread_setname_np(pthread_self(), "TarnwickThread");
@@ -71,8 +91,8 @@ public:
         thread_.join();
     }
 
-    void follow(const LogDatabaseSettings& now) {
-        loop_->post([this, now] { take(now); });
+    void follow(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
+        loop_->post([=, this] { take(now, options); });
     }
     void store(std::string_view packed_record) {
         if (queue_.add(packed_record)) loop_->wake();
@@ -83,7 +103,7 @@ public:
 
 private:
     void run();
-    void take(const LogDatabaseSettings& now);
+    void take(const LogDatabaseSettings& now, const LogDatabaseOptions& options);
     void serve_workers(const LogDatabaseSettings& settings);
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
@@ -93,7 +113,7 @@ private:
     bool must_end() override { return is_ending_ || has_changed_; }
     bool is_too_late() override { return must_end() && Clock::now() >= end_; }
 
-    LogQueue queue_;
+    LogQueue queue_, set_aside_;
     CGQVFilterManager filter_;
     LogWriter writer_;
     Loop* loop_ = nullptr;
@@ -106,21 +126,22 @@ private:
     Clock::time_point end_;  // of the time for answers, in both cases
     Clock::time_point next_limit_;
     bool has_workers_ = false;
-    std::string last_failure_;  // told already
+    milliseconds retry_time_ = first_retry_time;              // grows while no connection opens
+    std::map<std::string, Clock::time_point> next_failures_;  // when each may be told again
 
     std::thread thread_;
 };
 
 // ---- settings -------------------------------------------------------------------------------------------
 
-void LogDatabase::Thread::take(const LogDatabaseSettings& now) {
+void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
     settings_ = now;
-    options_ = read_log_database_options(*now.application);
+    options_ = options;
     filter_.ApplicationOptionsChanged(now.application->options);
 
     std::string all = text_of(TKVListGetListValueU(now.application->options, "TarnwickThread"));
-    for (const int option : {options_.db_storage, options_.dbthread, options_.db_binding, options_.id_range,
-                             options_.id_range_growth, static_cast<int>(options_.log_queue_response)})
+    for (const long option : {options_.db_storage, options_.dbthread, options_.db_binding, options_.id_range,
+                              options_.id_range_growth, options_.log_queue_response})
         all += ' ' + std::to_string(option);
     if (now.access_point) all += text_of(now.access_point->userProperties);
     for (const auto& server : now.servers)
@@ -130,15 +151,18 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now) {
     connection_settings_ = all;
     has_changed_ = true;
     end_ = Clock::now() + last_answers_time;
-    last_failure_.clear();
+    retry_time_ = first_retry_time;
+    next_failures_.clear();
 }
 
 void LogDatabase::Thread::poll(int milliseconds) {
     Loop::current()->poll(std::min(milliseconds, longest_poll));
-    queue_.tidy();
-    if (Clock::now() < next_limit_) return;
-    next_limit_ = Clock::now() + limit_period;
-    queue_.limit(options_.log_queue_size, options_.log_queue_exp_time);
+    const bool is_limited = Clock::now() >= next_limit_;
+    if (is_limited) next_limit_ = Clock::now() + limit_period;
+    for (LogQueue* queue : {&queue_, &set_aside_}) {
+        queue->tidy();
+        if (is_limited) queue->limit(options_.log_queue_size, options_.log_queue_exp_time);
+    }
 }
 
 void LogDatabase::Thread::pause(milliseconds time) {
@@ -154,10 +178,8 @@ void LogDatabase::Thread::run() {
         has_changed_ = false;
         const LogDatabaseSettings settings = settings_;  // new ones may come at every wait
         if (!options_.db_storage) {
-            while (!must_end()) {
-                queue_.discard();  // the listener's thread may still add some
-                poll(longest_poll);
-            }
+            // The listener's thread may still add some.
+            while (!must_end()) poll(queue_.discard() || set_aside_.discard() ? 0 : longest_poll);
             continue;
         }
         serve_workers(settings);
@@ -165,9 +187,11 @@ void LogDatabase::Thread::run() {
             tell_failure("", "", 0, "the application needs a connection to one, an application of type 8");
         for (const auto& server : settings.servers)
             if (!must_end()) serve(settings, server);
-        pause(reconnect_time);
+        pause(retry_time_);
+        retry_time_ = std::min(2 * retry_time_, longest_retry_time);
     }
     queue_.save();
+    set_aside_.save();
     DStopTarnwickThread(1);
 }
 
@@ -202,11 +226,15 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const CfgApplication* access_point = settings.access_point.get();
     CfgConnInfo* link = connection_to(settings.application.get(), access_point->DBID);
     const char *name = text(server.application->name), *host = text(server.host->name);
-    const int port = port_for(link, server.application.get());
+    int port = port_for(link, server.application.get());
     const TKVList* properties = access_point->userProperties;
     const char* engine_name = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "dbengine"));
     const char* wide = text(CGCfgApplication::GetCfgKVListStr(properties, "dravel", "utf8-ucs2"));
     const auto engine = static_cast<DatabaseType>(DGetDBTypeByName(engine_name));
+    if (options_.dbthread) {  // our own workers go to the database itself
+        host = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "tarnwick"));
+        port = engine == DATABASE_POSTGRESQL ? postgresql_port() : 0;
+    }
     if (!LogStatements::knows(engine))
         return tell_failure(name, host, port,
                             "its option 'dbengine' is '" + std::string(engine_name) +
@@ -224,16 +252,18 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         if (!must_end()) tell_failure(name, host, port, connection.failure());
         return;
     }
-    last_failure_.clear();
+    retry_time_ = first_retry_time;
+    next_failures_.clear();
     events().message(4503, "Tarnwick", name, host, port);
     events().message(4501, name, connection.socket());
     if (!options_.dbthread) {
         events().message(11050, host, std::to_string(port).c_str());
         events().QueueLogMessage(11050, "Connection with DB Cluster established.");
     }
-    writer_.serve(connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
-                               options_.id_range, options_.id_range_growth});
-    if (must_end()) {
+    const bool is_there = writer_.serve(
+        connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
+                     static_cast<int>(options_.id_range), static_cast<int>(options_.id_range_growth)});
+    if (is_there || must_end()) {
         events().message(4505, "Tarnwick", name);
         return;
     }
@@ -241,11 +271,14 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     tell(11051, "Connection with DB Cluster lost.");
 }
 
-// The reason is told once, however often we try again.
+// The reason is told once a minute, however often we try again.
 void LogDatabase::Thread::tell_failure(const char* name, const char* host, int port,
                                        const std::string& reason) {
-    if (std::exchange(last_failure_, reason) != reason)
+    Clock::time_point& next = next_failures_[name + reason];
+    if (Clock::now() >= next) {
+        next = Clock::now() + failure_period;
         events().message(4502, "Tarnwick", name, host, port, reason.c_str());
+    }
     tell(11051, "Connection with DB Cluster lost.");
 }
 
@@ -255,13 +288,13 @@ LogDatabase::LogDatabase() = default;
 LogDatabase::~LogDatabase() = default;
 
 void LogDatabase::follow(LogDatabaseSettings now) {
-    const LogDatabaseOptions options = read_log_database_options(*now.application);
-    if (!options.db_storage && !thread_) return;
+    options_ = read_log_database_options(*now.application, options_);
+    const bool is_on = options_.db_storage == 1, is_off = options_.db_storage == 0;
     if (thread_)
-        thread_->follow(now);
-    else
-        thread_ = std::make_unique<Thread>(now);
-    is_on_ = options.db_storage;
+        thread_->follow(now, options_);
+    else if (is_on || (is_off && has_files(*now.application)))
+        thread_ = std::make_unique<Thread>(now, options_);
+    is_on_ = is_on;
 }
 
 void LogDatabase::store(std::string_view packed_record) {

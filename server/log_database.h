@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "configuration/cfglib.h"
+#include "server/log_database/options.h"
 
 // What the database's thread needs to know of the configuration.
 struct LogDatabaseSettings {
@@ -42,7 +43,8 @@ public:
 
 private:
     class Thread;
-    std::unique_ptr<Thread> thread_;   // from the first time that storage is on
+    LogDatabaseOptions options_{.db_storage = LogDatabaseOptions::undecided};
+    std::unique_ptr<Thread> thread_;   // from the first time that storage is on, or old records are to go
     std::atomic<bool> is_on_ = false;  // and the thread is there
 };
 

@@ -225,6 +225,21 @@ bool SpoolFiles::split(const SpoolFile& file, const std::vector<Part>& parts) {
     return true;
 }
 
+void SpoolFiles::reorder(const SpoolFile& file, const SpoolFile* before) {
+    const SpoolFile& neighbour = before ? *before : files_.back();
+    struct stat status;
+    if (stat(neighbour.path.c_str(), &status) == 0) {
+        constexpr long second = 1'000'000'000;
+        timespec time = status.st_mtim;
+        time.tv_nsec += before ? -1 : 1;
+        if (time.tv_nsec < 0) time = {time.tv_sec - 1, second - 1};
+        if (time.tv_nsec == second) time = {time.tv_sec + 1, 0};
+        const timespec times[] = {time, time};
+        utimensat(AT_FDCWD, file.path.c_str(), times, 0);
+    }
+    files_.splice(before ? find(*before) : files_.end(), files_, find(file));
+}
+
 void SpoolFiles::remove(const SpoolFile& file) {
     unlink(file.path.c_str());
     leave(file);

@@ -61,6 +61,8 @@ public:
         uint64_t label;
     };
     bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
+    // Gives it another place, which also the next run keeps; null: behind all others.
+    void reorder(const SpoolFile& file, const SpoolFile* before);
 
     void remove(const SpoolFile& file);
     void leave(const SpoolFile& file);  // takes it off the list only: it stays on disk, for the next run

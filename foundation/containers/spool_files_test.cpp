@@ -108,6 +108,19 @@ TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
     EXPECT_THAT(labels, ElementsAre(0, 70, 71, 72, 0));
 }
 
+TEST_F(SpooledFiles, KeepTheirNewOrder) {
+    {
+        SpoolFiles files(name);
+        for (const char* text : {"last", "b", "d"}) ASSERT_TRUE(files.add(records({text})));
+        files.reorder(files.list().front(), nullptr);
+        const SpoolFile& first = files.list().front();
+        files.reorder(*files.add(records({"a"})), &first);
+        files.reorder(*files.add(records({"c"})), &*std::next(files.list().begin(), 2));
+        EXPECT_THAT(texts(files), ElementsAre("a", "b", "c", "d", "last"));
+    }
+    EXPECT_THAT(texts_of_next_run(), ElementsAre("a", "b", "c", "d", "last"));
+}
+
 TEST_F(SpooledFiles, AreNotDoubledByAnInterruptedSplit) {
     {
         SpoolFiles files(name);

@@ -9,16 +9,17 @@ class Seldom {  // any thread
 public:
     explicit Seldom(int most = 1) : most_(most) {}  // times a minute
 
-    // How often it happened since it was last told, this time included; 0: it isn't to be told now.
-    int happened() {
+    // How often it happened since it was last told, this time included; 0: it isn't to be told now. Zero `times` only
+    // ask for what was left untold.
+    int happened(int times = 1) {
         const std::lock_guard guard(lock_);
         const auto now = std::chrono::steady_clock::now();
         if (now >= minute_end_) {
             minute_end_ = now + std::chrono::minutes(1);
             left_ = most_;
         }
-        count_++;
-        return left_ > 0 && left_-- ? std::exchange(count_, 0) : 0;
+        count_ += times;
+        return count_ > 0 && left_ > 0 && left_-- ? std::exchange(count_, 0) : 0;
     }
 
 private:

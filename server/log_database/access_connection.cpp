@@ -6,11 +6,14 @@
 #include <chrono>
 
 #include "foundation/lists/xkvlist.h"
+#include "foundation/threads/seldom.h"
+#include "server/events.h"
 
 namespace {
 using Clock = std::chrono::steady_clock;
 constexpr unsigned long useful_requests = 1000;  // unanswered ones; more would only take memory
-constexpr auto longest_open = std::chrono::seconds(60);
+constexpr auto longest_open = std::chrono::seconds(60), longest_silence = std::chrono::seconds(60);
+constexpr auto shortest_time_out = std::chrono::seconds(1);
 }  // namespace
 
 AccessConnection::AccessConnection(Waiting& waiting, unsigned long most_unanswered)
@@ -98,7 +101,10 @@ static std::string error_text(const DEvent& event) {
 }
 
 void AccessConnection::lose(const DEvent& event) {
-    is_lost_ = true;
+    // The option db-request-timeout ends it then.
+    if (!std::exchange(is_lost_, true) && !unanswered_.empty() && !is_silence_told_ &&
+        Clock::now() - last_answer_ >= shortest_time_out)
+        tell_silence();
     if (failure_.empty()) failure_ = error_text(event);
 }
 
@@ -106,6 +112,8 @@ void AccessConnection::answered(const DEvent& event) {
     if (unanswered_.empty() || unanswered_.front().id != event.nRequestID) return;
     if (event.nMsgID == MSG_RETRIEVED && unanswered_.front().is_call) return;
     unanswered_.pop_front();
+    last_answer_ = Clock::now();
+    if (std::exchange(is_silence_told_, false)) events().message(11011);
     if (event.nMsgID == MSG_ERROR && answer_.outcome == Answer::done)
         answer_ = {Answer::refused, event.nStatus, error_text(event)};
 }
@@ -137,10 +145,25 @@ void AccessConnection::sent(int id, bool is_call) {
         is_lost_ = true;
         return;
     }
-    if (unanswered_.empty()) row_.clear();
+    if (unanswered_.empty()) {
+        row_.clear();
+        last_answer_ = Clock::now();
+    }
     unanswered_.push_back({id, is_call});
-    while (unanswered_.size() >= most_unanswered_ && !is_lost_ && !waiting_.is_too_late())
-        waiting_.poll(1000);
+    while (unanswered_.size() >= most_unanswered_ && !is_lost_ && !waiting_.is_too_late()) wait_for_answer();
+}
+
+void AccessConnection::wait_for_answer() {
+    waiting_.poll(1000);
+    if (Clock::now() - last_answer_ > longest_silence && !is_silence_told_) tell_silence();
+}
+
+void AccessConnection::tell_silence() {
+    static Seldom silence;
+    is_silence_told_ = true;
+    const auto seconds =
+        std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - last_answer_).count();
+    if (silence.happened()) events().message(11010, static_cast<int>(seconds));
 }
 
 bool AccessConnection::prepare(const std::string& statement, std::span<const LogColumn> columns,
@@ -162,7 +185,7 @@ void AccessConnection::insert(int binding, DBindingData& rows) {
 }
 
 DatabaseConnection::Answer AccessConnection::wait() {
-    while (!unanswered_.empty() && !is_lost_ && !waiting_.is_too_late()) waiting_.poll(1000);
+    while (!unanswered_.empty() && !is_lost_ && !waiting_.is_too_late()) wait_for_answer();
     if (!unanswered_.empty() || is_lost_) return {Answer::lost, 0, failure_};
     return std::exchange(answer_, {});
 }

@@ -1,6 +1,7 @@
 // A connection to the log database through the access layer.
 #pragma once
 
+#include <chrono>
 #include <deque>
 #include <string>
 #include <utility>
@@ -39,6 +40,8 @@ private:
     void lose(const DEvent& event);
     void keep_row(const DEvent& event);
     void sent(int id, bool is_call = false);
+    void wait_for_answer();
+    void tell_silence();
 
     void begin() override { sent(DBeginTransaction(handle_)); }
     void commit() override { sent(DCommitTransaction(handle_)); }
@@ -59,7 +62,9 @@ private:
     int handle_ = -1;
     bool is_open_ = false, is_lost_ = false;
     std::string failure_;
-    std::deque<Request> unanswered_;  // answers come in this order
-    Answer answer_;                   // to what was sent since the last wait()
+    std::deque<Request> unanswered_;                     // answers come in this order
+    Answer answer_;                                      // to what was sent since the last wait()
+    std::chrono::steady_clock::time_point last_answer_;  // or since when one is waited for
+    bool is_silence_told_ = false;
     std::vector<std::pair<std::string, std::string>> row_;
 };

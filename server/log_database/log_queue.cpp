@@ -1,21 +1,24 @@
 #include "server/log_database/log_queue.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
 #include <iterator>
+#include <numeric>
 
 #include "foundation/containers/spool_file.h"
 #include "server/events.h"
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;
 constexpr size_t usual_memory = 4'000'000, most_memory = 64'000'000;
 constexpr size_t smallest_reused = 100'000, largest_reused = 1'000'000, most_reused = 16;
-constexpr auto longest_in_memory = std::chrono::seconds(1), retry_time = std::chrono::seconds(1);
+constexpr auto longest_in_memory = 1s, retry_time = 1s;
+constexpr auto report_delay = 1s, report_period = 60s;  // losses seldom come alone
 
 bool fits(size_t records, size_t bytes) {
     return records <= records_per_file && bytes <= bytes_per_file;
@@ -27,13 +30,12 @@ std::string_view bytes_of(const unsigned long& time) {
 
 }  // namespace
 
-LogQueue::LogQueue(std::string name) : files_(std::move(name)) {}
+LogQueue::LogQueue(std::string name, Step first) : first_step_(first), files_(std::move(name)) {}
 
 // ---- the newest records, in memory ----------------------------------------------------------------------
 
 bool LogQueue::add(std::string_view packed_record) {
-    const bool must_wake =
-        !fits(fresh_.count + 1, fresh_.records.size() + packed_record.size()) && publish();
+    const bool must_wake = !fits(fresh_.count + 1, fresh_.records.size() + packed_record.size()) && publish();
     if (fresh_.count == 0) fresh_time_ = std::time(nullptr);
     append_spool_record(fresh_.records, {bytes_of(fresh_time_), packed_record});
     fresh_.count++;
@@ -43,27 +45,37 @@ bool LogQueue::add(std::string_view packed_record) {
 bool LogQueue::publish() {
     if (fresh_.count == 0) return false;
     const std::lock_guard guard(lock_);
+    append(fresh_.records, fresh_.count);
+    if (fresh_.records.capacity() > largest_reused) fresh_.records = {};
+    fresh_.records.clear();
+    fresh_.count = 0;
+    const bool fills = size_ > usual_memory && !std::exchange(is_full_, true);
+    return std::exchange(is_waited_for_, false) || fills;
+}
+
+void LogQueue::put(const std::string& records) {
+    const std::lock_guard guard(lock_);
+    append(records, count_spool_records(records));
+}
+
+// Under the lock.
+void LogQueue::append(const std::string& records, size_t count) {
     if (chunks_.empty() ||
-        !fits(chunks_.back().count + fresh_.count, chunks_.back().records.size() + fresh_.records.size())) {
+        !fits(chunks_.back().count + count, chunks_.back().records.size() + records.size())) {
         chunks_.push_back({"", 0, Clock::now()});
         if (!used_memory_.empty()) {
             chunks_.back().records = std::move(used_memory_.back());
             used_memory_.pop_back();
         }
     }
-    chunks_.back().records += fresh_.records;
-    chunks_.back().count += fresh_.count;
-    size_ += fresh_.records.size();
-    if (fresh_.records.capacity() > largest_reused) fresh_.records = {};
-    fresh_.records.clear();
-    fresh_.count = 0;
+    chunks_.back().records += records;
+    chunks_.back().count += count;
+    size_ += records.size();
     while (size_ > most_memory && chunks_.size() > 1) {
-        lost_ += chunks_.front().count;
+        overflow_ += chunks_.front().count;
         size_ -= chunks_.front().records.size();
         chunks_.pop_front();
     }
-    const bool fills = size_ > usual_memory && !std::exchange(is_full_, true);
-    return std::exchange(is_waited_for_, false) || fills;
 }
 
 bool LogQueue::next_record(std::string_view& rest, Record& record) {
@@ -103,19 +115,22 @@ void LogQueue::put_back(Chunk chunk) {
 
 // ---- batches --------------------------------------------------------------------------------------------
 
-std::vector<LogBatch*> LogQueue::next(size_t bytes) {
+std::vector<LogBatch*> LogQueue::next(size_t bytes, bool overtakes) {
     release();
     std::vector<LogBatch*> batches;
     size_t sum = 0;
+    // False at the end.
     const auto add = [&](LogBatch& batch) {
-        sum += batch.file ? batch.file->size : batch.records.size();
-        if (!batches.empty() && sum > bytes) return false;
+        const bool goes_along = batch.course.step == Step::together && batch.first_id == 0;
+        sum += batch.records.size();
+        if (overtakes && !goes_along) return sum < bytes;
+        if (!batches.empty() && (!goes_along || sum > bytes)) return false;
         batch.is_sending = true;
         batches.push_back(&batch);
-        return sum < bytes;
+        return goes_along && sum < bytes;
     };
     for (LogBatch& batch : taken_)
-        if (!batch.is_aside && !add(batch)) return batches;
+        if (!add(batch)) return batches;
     while (LogBatch* batch = take())
         if (!add(*batch)) break;
     return batches;
@@ -130,19 +145,24 @@ LogBatch* LogQueue::take() {
     const auto taken =
         std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; });
     const auto& files = files_.list();
-    if (files.size() > static_cast<size_t>(taken)) {
+    while (files.size() > static_cast<size_t>(taken)) {
         const SpoolFile& file = *std::next(files.begin(), taken);
         if (&file == newest_) newest_ = nullptr;
-        return &taken_.emplace_back(
-            LogBatch{.records = "", .since = {}, .file = &file, .first_id = file.label});
+        if (auto records = read_spool_file(file.path.c_str()))
+            return &taken_.emplace_back(LogBatch{.records = std::move(*records),
+                                                 .since = Clock::now(),
+                                                 .file = &file,
+                                                 .first_id = file.label,
+                                                 .course = {first_step_}});
+        if (is_passing_shortage(errno)) return nullptr;
+        events().message(11009, file.path.c_str(), strerror(errno));
+        counts_.erase(&file);
+        files_.leave(file);
     }
     Chunk chunk;
     if (!take_chunk(chunk)) return nullptr;
-    return &taken_.emplace_back(LogBatch{.records = std::move(chunk.records), .since = chunk.since});
-}
-
-std::string LogQueue::records_of(const LogBatch& batch) const {
-    return batch.file ? read_spool_file(batch.file->path.c_str()).value_or("") : batch.records;
+    return &taken_.emplace_back(
+        LogBatch{.records = std::move(chunk.records), .since = chunk.since, .course = {first_step_}});
 }
 
 void LogQueue::set_first_id(LogBatch& batch, uint64_t id) {
@@ -164,60 +184,50 @@ void LogQueue::remove(const LogBatch& batch) {
     taken_.erase(place);
 }
 
-// Half of the records, and the others.
-static std::array<std::string_view, 2> halves(std::string_view records) {
-    LogQueue::Record record;
-    size_t count = 0;
-    for (std::string_view rest = records; LogQueue::next_record(rest, record);) count++;
-    std::string_view rest = records;
-    for (size_t i = 0; i < count / 2; i++) LogQueue::next_record(rest, record);
-    return {records.substr(0, records.size() - rest.size()), rest};
+void LogQueue::postpone(const LogBatch& batch) {
+    if (batch.file)
+        files_.reorder(*batch.file, nullptr);
+    else
+        put(batch.records);
+    taken_.erase(find(batch));
 }
 
-bool LogQueue::split(const LogBatch& batch) {
-    const std::string records = records_of(batch);
-    const auto [first, second] = halves(records);
-    if (first.empty()) return false;
-    replace(batch, {first, second});
-    return true;
+void LogQueue::split(const LogBatch& batch) {
+    const std::string_view records = batch.records;
+    std::string_view rest = records;
+    for (size_t first = count_spool_records(records) / 2; first > 0; first--) next_spool_record(rest);
+    replace(batch, {records.substr(0, records.size() - rest.size()), rest}, {Step::alone});
 }
 
 // With batches of these records, which are all that is left of it.
-void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view>& parts) {
+void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course) {
     const Place place = find(batch);
     const SpoolFile* file = batch.file;
     const auto& files = files_.list();
     const auto behind =
         std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
-    // On a full disk, memory is better than no progress.
+    // On a full disk, memory is better than no progress. There will be room for them, and soon.
     const bool has_files = file && files_.split(*file, {parts.begin(), parts.end()});
     auto part_file = has_files ? std::prev(behind, parts.size()) : behind;
-    for (const std::string_view part : parts) {
-        LogBatch& made = *taken_.insert(place, LogBatch{.records = "", .since = batch.since});
-        if (has_files)
-            made.file = &*part_file++;
-        else
-            made.records = part;
-        made.stays_in_memory = batch.stays_in_memory || (file && !has_files);
-    }
+    for (const std::string_view part : parts)
+        taken_.insert(place, LogBatch{.records = std::string(part),
+                                      .since = batch.since,
+                                      .file = has_files ? &*part_file++ : nullptr,
+                                      .course = course});
     if (file) counts_.erase(file);
     if (file && !has_files) files_.remove(*file);
     taken_.erase(place);
 }
 
-void LogQueue::bring_back() {
-    for (LogBatch& batch : taken_) batch.is_aside = false;
-}
-
-bool LogQueue::is_any_taken() const {
-    return !taken_.empty();
-}
-
 // ---- files ----------------------------------------------------------------------------------------------
+
+bool LogQueue::has_files() {
+    return files_.claim() && !files_.list().empty();
+}
 
 bool LogQueue::is_due(Clock::time_point now) {
     for (const LogBatch& batch : taken_)
-        if (!batch.file && !batch.stays_in_memory && now - batch.since > longest_in_memory) return true;
+        if (!batch.file && now - batch.since > longest_in_memory) return true;
     const std::lock_guard guard(lock_);
     return is_full_ || (!chunks_.empty() && now - chunks_.front().since > longest_in_memory);
 }
@@ -228,25 +238,28 @@ static const char* reason_of(int error) {
 
 void LogQueue::tidy() {
     const auto now = Clock::now();
+    if (now >= next_report_) tell_losses();
     if (now < next_try_ || !is_due(now)) return;
-    if (write_all(false)) {
+    if (write_all()) {
         is_told_ = false;
     } else {
         if (!std::exchange(is_told_, true)) events().message(11003, reason_of(errno));
         next_try_ = now + retry_time;
     }
-    tell_losses();
 }
 
 // In their order. False, with errno set, when one can't be written: then it stays in memory, like all behind
 // it.
-bool LogQueue::write_all(bool is_end) {
+bool LogQueue::write_all() {
+    size_t older = 0;
     for (LogBatch& batch : taken_) {
-        if (batch.file || (batch.stays_in_memory && !is_end)) continue;
-        batch.file = files_.add(batch.records, batch.first_id);
-        if (!batch.file) return false;
-        reuse(batch.records);
-        batch.records.clear();
+        if (!batch.file) {
+            batch.file = files_.add(batch.records, batch.first_id);
+            if (!batch.file) return false;
+            if (const auto next = std::next(files_.list().begin(), older); &*next != batch.file)
+                files_.reorder(*batch.file, &*next);
+        }
+        older++;
     }
     for (Chunk chunk; take_chunk(chunk);) {
         if (write(chunk)) {
@@ -273,53 +286,65 @@ bool LogQueue::write(const Chunk& chunk) {
     return true;
 }
 
+void LogQueue::save() {
+    if (!write_all()) {
+        const std::string reason = reason_of(errno);
+        size_t lost = 0;
+        for (const LogBatch& batch : taken_)
+            if (!batch.file) lost += count_spool_records(batch.records);
+        for (Chunk chunk; take_chunk(chunk);) lost += chunk.count;
+        events().message(11004, lost, reason.c_str());
+    }
+    tell_losses();
+}
+
+// ---- losses ---------------------------------------------------------------------------------------------
+
+void LogQueue::lose(Loss why, size_t records) {
+    if (std::accumulate(lost_.begin(), lost_.end(), size_t{0}) == 0)
+        next_report_ = std::max(next_report_, Clock::now() + report_delay);
+    lost_[why] += records;
+}
+
 void LogQueue::tell_losses() {
-    size_t lost;
+    static constexpr const char* texts[] = {
+        "memory is full, and files take too long or can't be written",
+        "more of them waited for the database than the option log-queue-size allows",
+        "they waited for the database for longer than the option log-queue-exp-time allows",
+        "the option db_storage has been switched off while they waited for the database",
+    };
     {
         const std::lock_guard guard(lock_);
-        lost = std::exchange(lost_, 0);
+        lost_[no_memory] += std::exchange(overflow_, 0);
     }
-    if (lost) events().message(11004, lost, "memory is full, and files take too long or can't be written");
+    for (size_t why = 0; why < lost_.size(); why++) {
+        if (lost_[why] == 0) continue;
+        events().message(11004, std::exchange(lost_[why], 0), texts[why]);
+        next_report_ = Clock::now() + report_period;
+    }
 }
 
-void LogQueue::save() {
-    if (write_all(true)) return;
-    const std::string reason = reason_of(errno);
-    size_t lost = 0;
-    for (const LogBatch& batch : taken_)
-        if (!batch.file) lost += count(batch);
-    for (Chunk chunk; take_chunk(chunk);) lost += chunk.count;
-    events().message(11004, lost, reason.c_str());
-}
-
-void LogQueue::discard() {
-    for (Chunk chunk; take_chunk(chunk);) continue;
-    taken_.clear();
-    counts_.clear();
-    newest_ = nullptr;
-    while (!files_.list().empty()) files_.remove(files_.list().front());
+bool LogQueue::discard() {
+    const LogBatch* batch = taken_.empty() ? take() : &taken_.front();
+    if (!batch) return false;
+    lose(switched_off, count_spool_records(batch->records));
+    remove(*batch);
+    return true;
 }
 
 // ---- limits ---------------------------------------------------------------------------------------------
 
-size_t LogQueue::count(const LogBatch& batch) {
-    if (batch.file) return count(*batch.file);
-    std::string_view rest = batch.records;
-    size_t count = 0;
-    for (Record record; next_record(rest, record);) count++;
-    return count;
-}
 size_t LogQueue::count(const SpoolFile& file) {
-    const auto [known, is_new] = counts_.try_emplace(&file);
-    if (is_new) known->second = count_spool_records(read_spool_file(file.path.c_str()).value_or(""));
-    return known->second;
+    if (const auto known = counts_.find(&file); known != counts_.end()) return known->second;
+    const auto records = read_spool_file(file.path.c_str());
+    return records ? counts_[&file] = count_spool_records(*records) : 0;
 }
 
 size_t LogQueue::total() {
     size_t records = 0;
     for (const SpoolFile& file : files_.list()) records += count(file);
     for (const LogBatch& batch : taken_)
-        if (!batch.file) records += count(batch);
+        if (!batch.file) records += count_spool_records(batch.records);
     const std::lock_guard guard(lock_);
     for (const Chunk& chunk : chunks_) records += chunk.count;
     return records;
@@ -339,17 +364,18 @@ void LogQueue::limit(unsigned long most, unsigned long seconds) {
 
 // Whether the whole batch went.
 bool LogQueue::drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest) {
-    const std::string records = records_of(batch);
-    std::string_view rest = records, kept = rest;
+    std::string_view rest = batch.records, kept = rest;
+    size_t surplus = 0, aged = 0;
     Record record;
     bool is_left = next_record(rest, record);
     for (; is_left && (excess || record.time < oldest); is_left = next_record(rest, record)) {
-        if (excess) excess--;
+        excess ? (excess--, surplus++) : aged++;
         kept = rest;
     }
-    if (!is_left)
-        remove(batch);
-    else if (kept.size() < records.size() && !batch.first_id)  // else the first record tells of the others
-        replace(batch, {kept});
+    // One in doubt goes as a whole, as its first record tells of the others.
+    if (is_left && (kept.size() == batch.records.size() || batch.first_id)) return false;
+    lose(too_many, surplus);
+    lose(too_old, aged);
+    is_left ? replace(batch, {kept}, batch.course) : remove(batch);
     return !is_left;
 }

@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 using std::string;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using Texts = std::vector<string>;
 
 // No file can grow while this is there.
@@ -49,7 +50,7 @@ protected:
         Texts found;
         for (auto batches = queue.next(1'000'000); !batches.empty(); batches = queue.next(1'000'000))
             for (const LogBatch* batch : batches) {
-                for (string& text : texts(queue.records_of(*batch))) found.push_back(std::move(text));
+                for (string& text : texts(batch->records)) found.push_back(std::move(text));
                 queue.remove(*batch);
             }
         return found;
@@ -66,6 +67,13 @@ protected:
         Texts texts;
         for (int i = from; i <= to; i++) texts.push_back(std::to_string(i));
         return texts;
+    }
+    fs::path oldest_file() const {
+        fs::path oldest;
+        for (const auto& entry : fs::directory_iterator(folder))
+            if (entry.path().extension() == ".qsp" && (oldest.empty() || entry.path() < oldest))
+                oldest = entry.path();
+        return oldest;
     }
     size_t files() const { return std::distance(fs::directory_iterator(folder), fs::directory_iterator()); }
 
@@ -123,32 +131,66 @@ TEST_F(WaitingRecords, AreSplitUntilOneStandsAlone) {
         if (place != memory) queue.save();
         std::optional<FullDisk> full;
         if (place == files_on_a_full_disk) full.emplace();
-        while (queue.split(*queue.next()[0])) continue;
-        LogBatch* first = queue.next()[0];
-        EXPECT_THAT(texts(queue.records_of(*first)), ElementsAre("1"));
-        first->is_aside = true;
-        EXPECT_THAT(texts(queue.records_of(*queue.next()[0])), ElementsAre("2"));
-        queue.bring_back();
+        queue.split(*queue.next()[0]);
+        queue.split(*queue.next(1000)[0]);
+        EXPECT_THAT(queue.next(1000), SizeIs(1)) << "they go alone";
+        EXPECT_THAT(texts(queue.next()[0]->records), ElementsAre("1"));
         full.reset();
         add(queue, 6, 1500);
         EXPECT_EQ(drain(queue), numbers(1, 1500));
     }
 }
 
-TEST_F(WaitingRecords, KeepTheirOrderWhenAFullDiskHasRoomAgain) {
-    LogQueue queue(name);
-    add(queue, 1, 2000);
-    queue.save();  // two files
-    {
-        const FullDisk full;
-        for (int i = 0; i < 3; i++) ASSERT_TRUE(queue.split(*queue.next()[0]));
-    }
+TEST_F(WaitingRecords, ReturnToTheirPlaceWhenAFullDiskHasRoomAgain) {
     const string large(5'000'000, 'x');  // too much for memory
-    add(queue, large);
-    queue.tidy();
+    {
+        LogQueue queue(name);
+        add(queue, 1, 2000);
+        queue.save();  // two files
+        {
+            const FullDisk full;
+            for (int i = 0; i < 3; i++) queue.split(*queue.next()[0]);
+        }
+        add(queue, large);
+        queue.tidy();
+    }  // like a process that is killed
+    LogQueue queue(name);
     Texts expected = numbers(1, 2000);
     expected.push_back(large);
     EXPECT_EQ(drain(queue), expected);
+}
+
+TEST_F(WaitingRecords, StayOnDiskWhileTheyCannotBeRead) {
+    {
+        LogQueue queue(name);
+        add(queue, 1, 2000);
+        queue.save();
+    }
+    const fs::path file = oldest_file(), elsewhere = folder / "elsewhere";
+    {
+        LogQueue queue(name);
+        ASSERT_TRUE(queue.has_files());
+        fs::rename(file, elsewhere);
+        fs::create_symlink(elsewhere, file);  // nobody reads that, not even root
+        queue.limit(1500, 0);
+        EXPECT_EQ(drain(queue), numbers(1001, 2000));
+        EXPECT_FALSE(queue.discard());
+    }
+    fs::rename(elsewhere, file);
+    LogQueue queue(name);
+    EXPECT_EQ(drain(queue), numbers(1, 1000));
+}
+
+TEST_F(WaitingRecords, GoBehindTheOthersWhenPostponed) {
+    for (const bool has_files : {false, true}) {
+        LogQueue queue(name);
+        add(queue, 1, 2000);
+        if (has_files) queue.save();
+        queue.postpone(*queue.next()[0]);
+        queue.put(queue.next()[0]->records);
+        queue.remove(*queue.next()[0]);
+        EXPECT_EQ(drain(queue).front(), "1");
+    }
 }
 
 TEST_F(WaitingRecords, ObeyTheLimits) {
@@ -168,11 +210,7 @@ TEST_F(WaitingRecords, ObeyTheLimits) {
     // A file of records from 1970, but for the last one.
     add(queue, 1, 3);
     queue.save();
-    const fs::path file = [&] {
-        for (const auto& entry : fs::directory_iterator(folder))
-            if (entry.path().extension() == ".qsp") return entry.path();
-        return fs::path();
-    }();
+    const fs::path file = oldest_file();
     string content = *read_whole_file(file);
     for (const size_t at : {size_t{0}, content.size() / 3})
         content.replace(at + 5, sizeof(long), sizeof(long), '\0');
@@ -197,7 +235,7 @@ TEST_F(WaitingRecords, VanishWhenStorageIsSwitchedOff) {
     queue.next();
     queue.save();
     add(queue, 1, 5);
-    queue.discard();
+    while (queue.discard()) continue;
     EXPECT_THAT(drain(queue), IsEmpty());
     EXPECT_LE(files(), 1U);
 }

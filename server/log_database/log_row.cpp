@@ -1,6 +1,7 @@
 #include "server/log_database/log_row.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "foundation/text/safe.h"
 
@@ -34,18 +35,37 @@ bool LogRow::read(std::string_view packed_record) {
     return true;
 }
 
+// Each text of a row, constant or not.
+template <class Row, class Visit>
+static void visit_texts(Row& row, Visit visit) {
+    visit(row.message.appname);
+    visit(row.message.hostname);
+    visit(row.message.text);
+    for (auto& attribute : row.attributes) {
+        visit(attribute.name.data());
+        visit(attribute.value.data());
+    }
+}
+
 void LogRow::replace_foreign_bytes() {
-    const auto replace = [](char* text) {
+    visit_texts(*this, [](char* text) {
         for (; *text; text++)
             if (*text & 0x80) *text = '?';
-    };
-    replace(message.appname);
-    replace(message.hostname);
-    replace(message.text);
-    for (Attribute& attribute : attributes) {
-        replace(attribute.name.data());
-        replace(attribute.value.data());
-    }
+    });
+}
+
+bool LogRow::has_foreign_bytes() const {
+    bool has_any = false;
+    visit_texts(*this, [&](const char* text) {
+        for (; *text; text++) has_any |= (*text & 0x80) != 0;
+    });
+    return has_any;
+}
+
+void LogRow::mask() {
+    replace_foreign_bytes();
+    std::fill_n(message.text, std::strlen(message.text), 'x');
+    for (Attribute& attribute : attributes) std::fill(attribute.value.begin(), attribute.value.end(), 'x');
 }
 
 static bool is_utf8_text(const char* text) {
@@ -64,8 +84,7 @@ static bool is_utf8_text(const char* text) {
 }
 
 bool LogRow::is_utf8() const {
-    return is_utf8_text(message.appname) && is_utf8_text(message.hostname) && is_utf8_text(message.text) &&
-           std::all_of(attributes.begin(), attributes.end(), [](const Attribute& attribute) {
-               return is_utf8_text(attribute.name.c_str()) && is_utf8_text(attribute.value.c_str());
-           });
+    bool is_all = true;
+    visit_texts(*this, [&](const char* text) { is_all = is_all && is_utf8_text(text); });
+    return is_all;
 }

@@ -23,5 +23,7 @@ struct LogRow {
     bool read(std::string_view packed_record);  // false: it is none
     // For a database that refuses the bytes as they came: every one above 127 becomes a question mark.
     void replace_foreign_bytes();
+    bool has_foreign_bytes() const;
     bool is_utf8() const;
+    void mask();  // what was logged becomes as many x, the text as well as the values of attributes
 };

@@ -2,25 +2,20 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
+#include "foundation/containers/spool_file.h"
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
 
 namespace {
 
 constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds
-constexpr int most_losses = 3;
+constexpr auto sample_period = std::chrono::seconds(1);
+constexpr auto period_after_loss = std::chrono::seconds(60);  // a sample may be what ends the connection
+constexpr auto longest_in_vain = std::chrono::seconds(30);    // only new sessions see a user's new settings
 constexpr int largest_id_range = 10'000;
-constexpr size_t largest_transaction = 2'000'000;       // bytes of records
-constexpr auto alarm_period = std::chrono::minutes(1);  // single refused records may come all the time
-constexpr size_t bound_bytes = 100'000;  // the database works on these while we prepare the next
-
-size_t count_records(std::string_view records) {
-    size_t count = 0;
-    for (LogQueue::Record record; LogQueue::next_record(records, record);) count++;
-    return count;
-}
+constexpr size_t largest_transaction = 2'000'000;  // bytes of records
+constexpr size_t bound_bytes = 100'000;            // the database works on these while we prepare the next
 
 void tell_unreadable(std::string_view record) {
     static Seldom unreadable(10);
@@ -31,42 +26,63 @@ void tell_unreadable(std::string_view record) {
 
 }  // namespace
 
-LogWriter::LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid, Alarm alarm)
-    : queue_(queue), filter_(filter), alarm_(std::move(alarm)), clock_ids_(own_dbid, time(nullptr)) {
-    good_row_.message = {};
-    good_row_.message.ID = 5060;
-    good_row_.message.priority = LOG_MSG_INFORMATION;
-    good_row_.message.timeGenerated = good_row_.written = time(nullptr);
+LogWriter::LogWriter(LogQueue& queue, LogQueue& set_aside, const CGQVFilterManager& filter,
+                     unsigned long own_dbid, RefusalReport::Alarm alarm)
+    : queue_(queue),
+      set_aside_(set_aside),
+      filter_(filter),
+      clock_ids_(own_dbid, time(nullptr)),
+      report_(std::move(alarm)) {
+    TLogMessage& message = good_row_.message = {};
+    message.ID = 5060;
+    message.priority = LOG_MSG_INFORMATION;
+    // Oracle takes an empty text for NULL.
+    for (char* text : {message.appname, message.hostname, message.text}) text[0] = 'x';
 }
 
-void LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& settings) {
+bool LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& settings) {
     connection_ = &connection;
     settings_ = settings;
     range_ids_ = {};
     id_range_ = settings.id_range;
     refuses_foreign_bytes_ = false;
+    in_vain_since_.reset();
     state_ = State::asks_for_schema;
-    while (state_ != State::lost && !connection.must_end()) {
-        if (state_ == State::asks_for_schema)
+    while (!is_over() && !connection.must_end()) {
+        if (state_ == State::asks_for_schema) {
             find_schema();
-        else if (const auto batches = queue_.next(is_careful_ ? 0 : largest_transaction); !batches.empty())
-            batches.size() == 1 ? store(*batches[0]) : store_together(batches);
-        else if (queue_.is_any_taken())
-            queue_.bring_back();
-        else {
+        } else if (const auto batches = next(); !batches.empty()) {
+            store(queue_, batches);
+        } else if (LogBatch* batch = next_set_aside()) {
+            store(set_aside_, {batch});
+        } else {
             connection.wait_for_records(idle_time);
             wait();  // perhaps the connection has ended
         }
+        report_.tell_rest();
     }
     queue_.release();
+    set_aside_.release();
     messages_.reset();
     attributes_.reset();
+    return state_ != State::lost;
 }
 
 LogWriter::Answer LogWriter::wait() {
     const Answer answer = connection_->wait();
     if (answer.outcome == Answer::lost) state_ = State::lost;
     return answer;
+}
+
+// The database takes nothing, for this reason.
+void LogWriter::hold_out(const std::string& reason) {
+    report_.takes_nothing(reason);
+    if (is_over()) return;
+    if (!in_vain_since_) in_vain_since_ = Clock::now();
+    if (Clock::now() - *in_vain_since_ > longest_in_vain)
+        state_ = State::in_vain;
+    else
+        connection_->pause(retry_time);
 }
 
 // ---- schema, prepared statements, ids -------------------------------------------------------------------
@@ -114,12 +130,10 @@ bool LogWriter::prepare(Binding& binding, const std::string& statement, std::spa
 bool LogWriter::reserve_ids(size_t count) {
     if (range_ids_.ranges() > 0 && range_ids_.left() < count)
         id_range_ = std::min(id_range_ + id_range_ * settings_.id_range_growth / 100, largest_id_range);
-    bool is_told = false;
     while (range_ids_.left() < count || range_ids_.ranges() < 2) {
-        const std::string call = statements_->range_call(id_range_);
-        connection_->call(call);
+        connection_->call(statements_->range_call(id_range_));
         const Answer answer = wait();
-        if (state_ == State::lost || connection_->must_end()) return false;
+        if (is_over() || connection_->must_end()) return false;
         const auto value = [this](const std::string& name) {
             return std::strtoull(connection_->value(name.c_str()).c_str(), nullptr, 10);
         };
@@ -128,10 +142,8 @@ bool LogWriter::reserve_ids(size_t count) {
             range_ids_.add(first, last);
             continue;
         }
-        if (!std::exchange(is_told, true))
-            events().message(7002, call.c_str(), answer.reason.empty() ? "no ids" : answer.reason.c_str(),
-                             answer.code);
-        connection_->pause(retry_time);
+        hold_out(answer.reason.empty() ? "G_LOG_GET_RANGE gives no ids" : answer.reason);
+        if (is_over()) return false;
     }
     return true;
 }
@@ -152,80 +164,170 @@ bool LogWriter::give_ids(uint64_t id) {
                        [&](LogRow::Attribute& attribute) { return give(attribute.id); });
 }
 
-// ---- a batch --------------------------------------------------------------------------------------------
+// ---- the course of a batch ------------------------------------------------------------------------------
 
-// While all goes well, one commit serves several batches. After trouble they go one by one.
-void LogWriter::store_together(const std::vector<LogBatch*>& batches) {
-    const Answer answer = send(batches);
-    if (answer.outcome == Answer::done)
-        for (const LogBatch* batch : batches) finish(*batch);
-    else if (answer.outcome == Answer::refused)
-        begin_episode();
-    else
-        state_ = State::lost;
-    is_careful_ = answer.outcome != Answer::done;
+// While records are refused one by one, new ones take turns with them.
+std::vector<LogBatch*> LogWriter::next() {
+    is_turn_of_new_ = !is_turn_of_new_ && judge_.knows_that_others_are_taken();
+    if (is_turn_of_new_)
+        if (auto batches = queue_.next(largest_transaction, true); !batches.empty()) return batches;
+    return queue_.next(largest_transaction);
 }
 
-void LogWriter::store(LogBatch& batch) {
-    if (batch.losses >= most_losses) return judge(batch, "the connection ends each time");
+// A batch of those set aside. Only a sample has to wait: what follows one that was taken doesn't.
+LogBatch* LogWriter::next_set_aside() {
+    const auto batches = set_aside_.next();
+    if (!batches.empty() && (batches[0]->course.step != Step::sample || Clock::now() >= next_sample_))
+        return batches[0];
+    set_aside_.release();
+    return nullptr;
+}
+
+// Takes the next step of one batch, or of several that go together.
+void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
+    LogBatch& first = *batches[0];
     // Tables without IDs can't tell: then it got its ID for others.
-    const bool may_be_stored = batch.first_id != 0 && schema_ != LogSchema::v6x;
-    Answer answer = send({&batch});
-    if (answer.outcome == Answer::refused && may_be_stored) {
-        // Not asked before, since a commit that was under way may have come true only now.
-        const std::optional<bool> is_there = is_stored(batch);
-        if (!is_there)
-            answer.outcome = Answer::lost;  // so that it is asked again
-        else if (*is_there)
-            answer.outcome = Answer::done;
+    const bool is_in_doubt = first.first_id != 0 && schema_ != LogSchema::v6x;
+    // Without a lock to wait for, the old commit may still come true after the question. There the key
+    // refuses the IDs when it has, so that it can be asked then.
+    const bool is_asked_first = is_in_doubt && !statements_->lock(first.first_id).empty();
+    Answer answer{Answer::lost};
+    rows_ = 0;
+    is_row_sent_ = false;
+    if (!is_asked_first) {
+        answer = take_step(from, batches);
+        if (answer.outcome == Answer::lost && state_ != State::lost) return;  // nothing was sent
     }
-    if (answer.outcome == Answer::done) return finish(batch);
-    if (answer.outcome == Answer::refused) {
-        queue_.set_first_id(batch, 0);
-        return refuse(batch, answer);
+    if (is_asked_first || (is_in_doubt && answer.outcome == Answer::refused)) {
+        const std::optional<bool> is_there = is_stored(first);
+        if (!is_there) return;
+        if (*is_there) return finish(from, first);
+        from.set_first_id(first, 0);
     }
-    state_ = State::lost;
-    // One whose commit may have come true must stay whole.
-    if (!batch.first_id && ++batch.losses >= most_losses) queue_.split(batch);
+    for (LogBatch* batch : batches) {
+        if (answer.outcome == Answer::refused) from.set_first_id(*batch, 0);
+        if (answer.outcome == Answer::done && !is_trial(batch->course.step))
+            finish(from, *batch);
+        else if (!batch->first_id)  // else its commit was sent: the next session asks
+            follow(from, *batch, answer);
+    }
 }
 
-// Whether the row with the batch's first ID is one of its records. Not only the first one's: the filter may have
-// changed since. Nothing when the database doesn't tell.
+// Whether the commit of a batch in doubt came true. Nothing when the database doesn't tell.
 std::optional<bool> LogWriter::is_stored(const LogBatch& batch) {
-    const std::string records = queue_.records_of(batch);
-    std::string_view rest = records;
+    long from = std::numeric_limits<long>::max(), to = 0;
+    std::string_view rest = batch.records;
     for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
         if (!row_.read(record.packed)) continue;
-        row_.id = batch.first_id;
-        connection_->execute(statements_->stored(row_));
-        if (wait().outcome != Answer::done) return std::nullopt;
-        if (!connection_->value("ID").empty()) return true;
+        from = std::min(from, row_.message.timeGenerated);
+        to = std::max(to, row_.message.timeGenerated);
     }
-    return false;
+    if (const std::string lock = statements_->lock(batch.first_id); !lock.empty()) connection_->execute(lock);
+    connection_->execute(statements_->stored(batch.first_id, from, to));
+    const Answer answer = wait();
+    if (answer.outcome == Answer::refused) hold_out(answer.reason);
+    if (answer.outcome != Answer::done) return std::nullopt;
+    return !connection_->value("ID").empty();
+}
+
+void LogWriter::finish(LogQueue& from, const LogBatch& batch) {
+    if (rows_ > 0) {
+        report_.stored();
+        in_vain_since_.reset();
+    }
+    if (is_row_sent_) {
+        good_row_ = row_;
+        if (batch.course.step == Step::plain && !is_row_utf8_) refuses_foreign_bytes_ = true;
+    }
+    from.remove(batch);
+}
+
+void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
+    const bool is_new = &from == &queue_;
+    const bool is_lost = answer.outcome == Answer::lost, is_refused = answer.outcome == Answer::refused;
+    if (is_refused && is_new) report_.refused();
+    if (!is_new) next_sample_ = Clock::now() + (is_lost ? period_after_loss : sample_period);
+
+    std::string_view rest = batch.records;
+    LogQueue::Record record;
+    if (LogQueue::next_record(rest, record)) row_.read(record.packed);
+    const auto content = count_spool_records(rest) > 0 ? Course::several
+                         : row_.has_foreign_bytes()    ? Course::foreign
+                                                       : Course::single;
+    const auto outcome = is_lost ? Course::lost : is_refused ? Course::refused : Course::taken;
+    const std::string reason = is_lost ? "the connection ends each time" : answer.reason;
+    switch (judge_.follow(batch.course, outcome, content, reason)) {
+        case Step::halved:
+            return from.split(batch);
+        case Step::set_aside:
+            if (is_new) report_.set_aside(row_.message, batch.course.reason);
+            set_aside_.put(batch.records);
+            return from.remove(batch);
+        case Step::postponed:
+            return from.postpone(batch);
+        case Step::dropped:
+            report_.dropped(row_.message, batch.course.reason);
+            return from.remove(batch);
+        case Step::waits:
+            hold_out(reason);
+            if (!is_over()) state_ = State::asks_for_schema;
+            return;
+        default:
+            return;  // the next time
+    }
+}
+
+// ---- what is sent ---------------------------------------------------------------------------------------
+
+LogWriter::Answer LogWriter::take_step(LogQueue& from, const std::vector<LogBatch*>& batches) {
+    const LogBatch& batch = *batches[0];
+    const Step step = batch.course.step;
+    if (!is_trial(step)) return send(from, batches);
+    std::string_view rest = batch.records;
+    LogQueue::Record record;
+    size_t place = step == Step::sample ? random_() % std::max<size_t>(count_spool_records(rest), 1) : 0;
+    while (LogQueue::next_record(rest, record) && place > 0) place--;
+    if (step == Step::good_row) {
+        row_ = good_row_;
+        row_.message.timeGenerated = time(nullptr);
+    } else if (!row_.read(record.packed)) {
+        return {};
+    }
+    if (step == Step::masked) row_.mask();
+    return try_row();
+}
+
+// Whether the database would take the present row.
+LogWriter::Answer LogWriter::try_row() {
+    const Answer lost{Answer::lost};
+    row_.written = time(nullptr);
+    if ((schema_ == LogSchema::v80 && !reserve_ids(1)) || !give_ids(0)) return lost;
+    connection_->begin();
+    send_row();
+    send_bound_rows();
+    if (const std::string check = statements_->check_now(); !check.empty()) connection_->execute(check);
+    const Answer answer = wait();
+    connection_->rollback();
+    return wait().outcome == Answer::lost ? lost : answer;
 }
 
 // In one transaction.
-LogWriter::Answer LogWriter::send(const std::vector<LogBatch*>& batches) {
+LogWriter::Answer LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& batches) {
     const Answer lost{Answer::lost};
-    std::vector<std::string> records;
     size_t count = 0;
-    for (const LogBatch* batch : batches) {
-        records.push_back(queue_.records_of(*batch));
-        count += count_records(records.back());
-    }
+    for (const LogBatch* batch : batches) count += count_spool_records(batch->records);
     if (schema_ == LogSchema::v80 && !reserve_ids(count)) return lost;
 
     std::vector<uint64_t> first_ids;
-    rows_ = 0;
-    for (size_t i = 0; i < batches.size(); i++) {
-        first_ids.push_back(batches[i]->first_id);
-        if (!send_rows(records[i], batches[i]->is_plain, first_ids[i])) return lost;
-    }
+    for (const LogBatch* batch : batches)
+        if (!send_rows(*batch, first_ids.emplace_back(batch->first_id))) return lost;
     if (rows_ == 0) return {};
     send_bound_rows();
+    for (const uint64_t id : first_ids)
+        if (const std::string lock = statements_->lock(id); id && !lock.empty()) connection_->execute(lock);
     Answer answer = wait();
     if (answer.outcome == Answer::done) {
-        for (size_t i = 0; i < batches.size(); i++) queue_.set_first_id(*batches[i], first_ids[i]);
+        for (size_t i = 0; i < batches.size(); i++) from.set_first_id(*batches[i], first_ids[i]);
         connection_->commit();
         answer = wait();
     }
@@ -236,21 +338,25 @@ LogWriter::Answer LogWriter::send(const std::vector<LogBatch*>& batches) {
 
 // Sends a batch's rows, the first one under `first_id` or else a new one. False when it would take too long
 // to get ids.
-bool LogWriter::send_rows(std::string_view records, bool is_plain, uint64_t& first_id) {
+bool LogWriter::send_rows(const LogBatch& batch, uint64_t& first_id) {
+    const bool is_plain = batch.course.step == Step::plain || batch.course.step == Step::plain_once_more;
     bool is_first = true;
-    for (LogQueue::Record record; LogQueue::next_record(records, record);) {
+    std::string_view rest = batch.records;
+    for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
+        is_row_sent_ = false;
         if (!row_.read(record.packed)) {
             tell_unreadable(record.packed);
             continue;
         }
         if (filter_.isMessageDisabled(row_.message)) continue;
-        has_foreign_bytes_ = !row_.is_utf8();
-        if (is_plain || (refuses_foreign_bytes_ && has_foreign_bytes_)) row_.replace_foreign_bytes();
+        is_row_utf8_ = row_.is_utf8();
+        if (is_plain || (refuses_foreign_bytes_ && !is_row_utf8_)) row_.replace_foreign_bytes();
         row_.written = time(nullptr);
         if (!give_ids(is_first ? first_id : 0)) return false;
         if (std::exchange(is_first, false)) first_id = row_.id;
         if (rows_++ == 0) connection_->begin();
         send_row();
+        is_row_sent_ = true;
     }
     return true;
 }
@@ -281,87 +387,4 @@ void LogWriter::send_bound_rows() {
     if (!messages_) return;
     for (Binding* binding : {&*messages_, &*attributes_})
         if (binding->rows.nRow > 0) connection_->insert(binding->id, binding->rows);
-}
-
-void LogWriter::finish(const LogBatch& batch) {
-    if (rows_ > 0) good_row_ = row_;
-    if (batch.is_plain && has_foreign_bytes_) refuses_foreign_bytes_ = true;
-    remove(batch);
-    queue_.bring_back();
-}
-
-void LogWriter::remove(const LogBatch& batch) {
-    queue_.remove(batch);
-    if (queue_.is_any_taken()) return;
-    is_careful_ = false;
-    if (std::exchange(is_alarm_given_, false))
-        alarm_(11053, "Insertion of log message succeed, recovered from previous failure.");
-}
-
-void LogWriter::begin_episode() {
-    if (std::exchange(is_careful_, true) || Clock::now() < next_alarm_) return;
-    give_alarm();
-}
-
-void LogWriter::give_alarm() {
-    if (std::exchange(is_alarm_given_, true)) return;
-    next_alarm_ = Clock::now() + alarm_period;
-    alarm_(11052, "Insertion of log message into the log database failed.");
-}
-
-void LogWriter::refuse(LogBatch& batch, const Answer& answer) {
-    begin_episode();
-    if (queue_.split(batch)) return;
-    if (std::exchange(batch.is_plain, true)) judge(batch, answer.reason);
-    // Else once more, without bytes that the database may not know.
-}
-
-// A record stands alone and doesn't get in.
-void LogWriter::judge(LogBatch& batch, const std::string& reason) {
-    const std::string records = queue_.records_of(batch);
-    std::string_view rest = records;
-    LogQueue::Record record;
-    if (!LogQueue::next_record(rest, record) || !row_.read(record.packed)) return remove(batch);
-    if (batch.is_suspect) {
-        events().message(11006, row_.message.ID, row_.message.appname, reason.c_str(), row_.message.text);
-        return remove(batch);
-    }
-    batch.is_plain = false;
-    batch.losses = most_losses - 1;
-    batch.is_suspect = would_take_another();
-    if (batch.is_suspect) return;  // once more, as the trouble may just have ended
-    batch.losses = 0;
-    batch.is_aside = true;  // in case that the other one was at fault, too
-    if (state_ == State::lost) return;
-    give_alarm();
-    if (std::exchange(last_reason_, reason) != reason) events().message(11005, reason.c_str());
-    connection_->pause(retry_time);
-    state_ = State::asks_for_schema;
-}
-
-// Whether the fault is in the present row: the database takes one like the last that got in, and as large.
-// (With a full disk, small ones may still find room.)
-bool LogWriter::would_take_another() {
-    const auto pad = [](char* text, const char* model) {
-        for (size_t length = std::strlen(text), size = std::strlen(model); length < size; text[length] = '\0')
-            text[length++] = 'x';
-    };
-    LogRow other = good_row_;
-    pad(other.message.appname, row_.message.appname);
-    pad(other.message.hostname, row_.message.hostname);
-    pad(other.message.text, row_.message.text);
-    other.attributes = row_.attributes;
-    for (LogRow::Attribute& attribute : other.attributes) {
-        std::fill(attribute.name.begin(), attribute.name.end(), 'x');
-        std::fill(attribute.value.begin(), attribute.value.end(), 'x');
-    }
-    if (schema_ == LogSchema::v80 && !reserve_ids(1)) return false;
-    row_ = other;
-    if (!give_ids(0)) return false;
-    connection_->begin();
-    send_row();
-    send_bound_rows();
-    const Answer answer = wait();
-    connection_->rollback();
-    return answer.outcome == Answer::done && wait().outcome != Answer::lost;
 }

@@ -1,14 +1,11 @@
 // Brings the waiting log records into the tables, each of them once: a batch is a transaction, and leaves the
-// queue when the database has answered its commit.
-//
-// What is refused goes again in halves until a record stands alone. It is dropped when it is refused once
-// more after the database would have taken another one in its place; else the fault isn't in the records:
-// they wait.
+// queue when the database has answered its commit. What follows when the database refuses one stands in
+// course.h.
 #pragma once
 
 #include <chrono>
-#include <functional>
 #include <optional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -16,6 +13,7 @@
 #include "server/log_database/filter.h"
 #include "server/log_database/log_queue.h"
 #include "server/log_database/record_ids.h"
+#include "server/log_database/refusal_report.h"
 
 struct LogWriterSettings {
     DatabaseType engine;
@@ -26,16 +24,19 @@ struct LogWriterSettings {
 
 class LogWriter {
 public:
-    using Alarm = std::function<void(int event, const char* text)>;  // for the log and for subscribers
-    LogWriter(LogQueue& queue, const CGQVFilterManager& filter, unsigned long own_dbid, Alarm alarm);
+    // `set_aside`: the second queue, for records that the database refuses while it takes others. Its batches
+    // begin with samples.
+    LogWriter(LogQueue& queue, LogQueue& set_aside, const CGQVFilterManager& filter, unsigned long own_dbid,
+              RefusalReport::Alarm alarm);
 
-    // Writes until the connection is lost or must end.
-    void serve(DatabaseConnection& connection, const LogWriterSettings& settings);
+    // Writes until the connection is lost or must end, or until another one may do better, as this one has
+    // taken nothing for long. False: it is lost.
+    bool serve(DatabaseConnection& connection, const LogWriterSettings& settings);
 
 private:
     using Answer = DatabaseConnection::Answer;
     using Clock = std::chrono::steady_clock;
-    enum class State { asks_for_schema, writes, lost };
+    enum class State { asks_for_schema, writes, lost, in_vain };
 
     // Rows for a prepared statement.
     struct Binding {
@@ -45,33 +46,36 @@ private:
         DBindingData rows{};
     };
 
+    bool is_over() const { return state_ == State::lost || state_ == State::in_vain; }
     Answer wait();
+    void hold_out(const std::string& reason);
+
     void find_schema();
     void prepare_inserts();
     bool prepare(Binding& binding, const std::string& statement, std::span<const LogColumn> columns);
     bool reserve_ids(size_t count);
     bool give_ids(uint64_t id);
 
-    void store_together(const std::vector<LogBatch*>& batches);
-    void store(LogBatch& batch);
+    std::vector<LogBatch*> next();
+    LogBatch* next_set_aside();
+    void store(LogQueue& from, const std::vector<LogBatch*>& batches);
     std::optional<bool> is_stored(const LogBatch& batch);
-    Answer send(const std::vector<LogBatch*>& batches);
-    bool send_rows(std::string_view records, bool is_plain, uint64_t& first_id);
+    void follow(LogQueue& from, LogBatch& batch, const Answer& answer);
+    void finish(LogQueue& from, const LogBatch& batch);
+
+    Answer take_step(LogQueue& from, const std::vector<LogBatch*>& batches);
+    Answer try_row();
+    Answer send(LogQueue& from, const std::vector<LogBatch*>& batches);
+    bool send_rows(const LogBatch& batch, uint64_t& first_id);
     void send_row();
     void send_bound_rows();
 
-    void finish(const LogBatch& batch);
-    void remove(const LogBatch& batch);
-    void begin_episode();
-    void give_alarm();
-    void refuse(LogBatch& batch, const Answer& answer);
-    void judge(LogBatch& batch, const std::string& reason);
-    bool would_take_another();
-
     LogQueue& queue_;
+    LogQueue& set_aside_;
     const CGQVFilterManager& filter_;
-    const Alarm alarm_;
     ClockIds clock_ids_;
+    Judge judge_;
+    RefusalReport report_;
 
     // Of the present connection.
     DatabaseConnection* connection_ = nullptr;
@@ -82,16 +86,17 @@ private:
     std::optional<Binding> messages_, attributes_;  // both or none
     RangeIds range_ids_;
     int id_range_ = 0;
-    bool refuses_foreign_bytes_ = false;  // texts that aren't UTF-8 lose theirs from the start
+    bool refuses_foreign_bytes_ = false;              // texts that aren't UTF-8 lose theirs from the start
+    std::optional<Clock::time_point> in_vain_since_;  // it takes nothing
 
     // Of the present transaction.
     LogRow row_;
     size_t rows_ = 0;
-    bool has_foreign_bytes_ = false;  // its last row
+    bool is_row_sent_ = false;
+    bool is_row_utf8_ = true;  // as it came
 
-    LogRow good_row_;          // that was stored last
-    bool is_careful_ = false;  // from the first refusal until all that was refused is stored or dropped
-    bool is_alarm_given_ = false;
-    Clock::time_point next_alarm_;
-    std::string last_reason_;  // told already
+    bool is_turn_of_new_ = false;
+    LogRow good_row_;                // that was stored last
+    Clock::time_point next_sample_;  // of those set aside
+    std::minstd_rand random_;
 };

@@ -13,14 +13,16 @@ namespace {
 namespace fs = std::filesystem;
 using std::string;
 
-// Keeps rows by their IDs, and refuses or loses what a test wants. It outlives its connections.
+// Keeps rows, and refuses or loses what a test wants. It outlives its connections.
 class Tables : public DatabaseConnection {
 public:
-    std::map<uint64_t, string> rows;  // ID and text
+    using Rows = std::multimap<uint64_t, string>;  // ID and text
+    Rows rows;
     std::function<bool(const string& text)> refuses = [](auto&) { return false; };
     int requests_left = 1 << 30;     // then the connection ends
-    bool commits_when_lost = false;  // though nobody hears of it
+    bool commits_when_lost = false;  // though nobody hears of it, and only after the next session has begun
     bool have_ids = true;
+    bool have_key = true;  // which refuses an ID that is there
     std::function<void()> on_pause = [] {};
 
     void reconnect() {
@@ -46,7 +48,10 @@ private:
         fresh_.clear();
     }
     void commit() override {
-        if (take_request() || std::exchange(commits_when_lost, false)) rows.merge(fresh_);
+        if (take_request())
+            rows.merge(fresh_);
+        else if (std::exchange(commits_when_lost, false))
+            late_ = fresh_;
         fresh_.clear();
     }
     void rollback() override {
@@ -58,16 +63,16 @@ private:
         if (!take_request()) return;
         if (statement.find("PARAM_VALUE") != string::npos) {
             value_ = have_ids ? "8.0" : "";
+        } else if (statement.starts_with("SELECT pg_advisory_xact_lock")) {
+            rows.merge(late_);  // it waited for the other transaction
         } else if (!have_ids && statement.starts_with("SELECT ID")) {
             failed_ = {Answer::refused, 5, "no such column"};
         } else if (statement.starts_with("SELECT ID")) {
             const uint64_t id = std::stoull(statement.substr(statement.find("ID = ") + 5));
-            const string number = statement.substr(statement.find("MESSAGE_ID = ") + 13);
-            if (rows.contains(id) && numbers_[id] == std::stoi(number)) value_ = std::to_string(id);
+            if (rows.contains(id)) value_ = std::to_string(id);
         } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
             const size_t values = statement.find("VALUES") + 8, text = statement.rfind(",'") + 2;
             insert(have_ids ? std::stoull(statement.substr(values)) : ++next_id_,
-                   std::stoi(statement.substr(have_ids ? statement.find(',', values) + 1 : values)),
                    statement.substr(text, statement.rfind('\'') - text));
         }
     }
@@ -86,16 +91,16 @@ private:
         for (int row = 0; row < data.nRow && take_request(); row++) {
             std::vector<string> values;
             for (int i = 0; i < binding; i++, at += values.back().size() + 2) values.emplace_back(at + 1);
-            if (binding > 10) insert(std::stoull(values[0]), std::stoi(values[1]), values[12]);
+            if (binding > 10) insert(std::stoull(values[0]), values[12]);
         }
         DReInitBindingData(&data);
     }
-    void insert(uint64_t id, int number, const string& text) {
+    void insert(uint64_t id, const string& text) {
+        rows.merge(late_);
         if (refuses(text)) failed_ = {Answer::refused, 5, "no such text"};
-        if (rows.contains(id) || !fresh_.emplace(id, text).second)
+        if (have_key && (rows.contains(id) || fresh_.contains(id)))
             failed_ = {Answer::refused, 5, "duplicate"};
-        else
-            numbers_[id] = number;
+        fresh_.emplace(id, text);
     }
     Answer wait() override { return lost_ ? Answer{Answer::lost} : std::exchange(failed_, {}); }
     string value(const char* name) override {
@@ -106,19 +111,25 @@ private:
     void pause(int) override { on_pause(); }
     void wait_for_records(int) override { idle_ = true; }
 
-    std::map<uint64_t, string> fresh_;  // of the transaction
-    std::map<uint64_t, int> numbers_;   // of the rows' messages
+    Rows fresh_, late_;  // of the transaction, and of one whose commit isn't over
     Answer failed_;
     string value_;
     uint64_t next_id_ = 0;
     bool lost_ = false, idle_ = false;
 };
 
-class Writing : public testing::TestWithParam<bool> {
+struct Way {
+    DatabaseType engine;
+    bool is_bound;
+};
+
+class Writing : public testing::TestWithParam<Way> {
 protected:
     Writing() {
         fs::create_directory(folder);
         queue.emplace(folder / "queue");
+        set_aside.emplace(folder / "queue-refused", Step::sample);
+        tables.have_key = GetParam().engine != DATABASE_POSTGRESQL;
     }
     ~Writing() override { fs::remove_all(folder); }
 
@@ -138,27 +149,35 @@ protected:
         for (int i = 0; i < count; i++) add("record " + std::to_string(i));
     }
     LogWriter new_writer() {
-        return LogWriter(*queue, filter, 1, [this](int event, const char*) { alarms.push_back(event); });
+        return LogWriter(*queue, *set_aside, filter, 1,
+                         [this](int event, const char*) { alarms.push_back(event); });
     }
     void serve(LogWriter& writer) {
         tables.reconnect();
-        writer.serve(tables, {DATABASE_POSTGRESQL, false, GetParam(), 100, 10});
+        writer.serve(tables, {GetParam().engine, false, GetParam().is_bound, 100, 10});
     }
-    void write() {  // until nothing waits
+    void write() {  // until nothing waits but what is set aside
         LogWriter writer = new_writer();
         do serve(writer);
         while (tables.was_lost());
     }
+    void write_all() {
+        do write();  // a new writer needs no second to pass before a sample
+        while (!set_aside->next().empty());
+    }
 
     const fs::path folder = fs::path(testing::TempDir()) / ("log_writer" + std::to_string(getpid()));
-    std::optional<LogQueue> queue;
+    std::optional<LogQueue> queue, set_aside;
     CGQVFilterManager filter;
     Tables tables;
     std::vector<string> added;
     std::vector<int> alarms;
 };
 
-INSTANTIATE_TEST_SUITE_P(AsTextsAndBound, Writing, testing::Bool());
+// PostgreSQL has locks and needs no unique key.
+INSTANTIATE_TEST_SUITE_P(EachWay, Writing,
+                         testing::Values(Way{DATABASE_POSTGRESQL, false}, Way{DATABASE_POSTGRESQL, true},
+                                         Way{DATABASE_ORACLE, false}));
 
 TEST_P(Writing, LeavesOutOnlyWhatTheDatabaseRefuses) {
     add_numbers(2500);
@@ -170,17 +189,28 @@ TEST_P(Writing, LeavesOutOnlyWhatTheDatabaseRefuses) {
     EXPECT_EQ(tables.texts(), added);
 }
 
-TEST_P(Writing, KeepsEverythingWhileTheFaultIsNotInTheRecords) {
+TEST_P(Writing, KeepsEverythingWhileTheTablesTakeNothing) {
     add_numbers(1500);
     int pauses = 0;
-    // Nothing fits but what is short, as on a full disk.
-    tables.refuses = [](const string& text) { return text.size() > 8; };
+    tables.refuses = [](const string&) { return true; };
     tables.on_pause = [&] {
-        if (++pauses == 30) tables.refuses = [](const string&) { return false; };
+        if (++pauses == 3) tables.refuses = [](const string&) { return false; };
     };
     write();
     EXPECT_EQ(tables.texts(), added);
     EXPECT_THAT(alarms, testing::ElementsAre(11052, 11053));
+}
+
+TEST_P(Writing, SetsAsideWhatOnlyTheTablesRefuse) {
+    for (int i = 0; i < 1500; i++) add(i % 100 ? "short" : "much longer");
+    tables.refuses = [](const string& text) { return text.size() > 8; };
+    tables.on_pause = [] { FAIL() << "nobody has to wait"; };
+    write();
+    EXPECT_THAT(tables.texts(), testing::AllOf(testing::SizeIs(1485), testing::Each("short")));
+    write();  // a sample is still refused
+    tables.refuses = [](const string&) { return false; };
+    write();
+    EXPECT_EQ(tables.texts(), added);
 }
 
 TEST_P(Writing, KeepsEverythingWheneverTheTroubleEnds) {
@@ -191,7 +221,7 @@ TEST_P(Writing, KeepsEverythingWheneverTheTroubleEnds) {
         add_numbers(5);
         int left = refusals;
         tables.refuses = [&](const string&) { return left-- > 0; };
-        write();
+        write_all();
         ASSERT_EQ(tables.texts(), added);
     }
 }

@@ -1,48 +1,69 @@
 #include "server/log_database/options.h"
 
+#include <strings.h>
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+
 #include "server/application.h"
 #include "server/events.h"
 
 namespace {
 
-constexpr struct {
+constexpr long any = std::numeric_limits<long>::max();
+constexpr struct Setting {
     const char* name;
-    int LogDatabaseOptions::*value;
-    int otherwise, lowest, highest;
-    bool is_switch;
+    long LogDatabaseOptions::*value;
+    long lowest, highest;
+    bool is_switch = false;
 } settings[] = {
-    {"db_storage", &LogDatabaseOptions::db_storage, 0, 0, 1, true},
-    {"dbthread", &LogDatabaseOptions::dbthread, 1, 0, 1, true},
-    {"db_binding", &LogDatabaseOptions::db_binding, 0, 0, 1, true},
-    {"lmid-range", &LogDatabaseOptions::id_range, 2500, 1, 10000, false},
-    {"lmid-range-delta", &LogDatabaseOptions::id_range_growth, 10, 0, 200, false},
-    {"request_queue_size", &LogDatabaseOptions::request_queue_size, 300, 1, 10000, false},
+    {"db_storage", &LogDatabaseOptions::db_storage, 0, 1, true},
+    {"dbthread", &LogDatabaseOptions::dbthread, 0, 1, true},
+    {"db_binding", &LogDatabaseOptions::db_binding, 0, 1, true},
+    {"lmid-range", &LogDatabaseOptions::id_range, 1, 10000},
+    {"lmid-range-delta", &LogDatabaseOptions::id_range_growth, 0, 200},
+    {"request_queue_size", &LogDatabaseOptions::request_queue_size, 1, 10000},
+    {"log-queue-size", &LogDatabaseOptions::log_queue_size, 0, any},
+    {"log-queue-exp-time", &LogDatabaseOptions::log_queue_exp_time, 0, any},
+    {"log-queue-response", &LogDatabaseOptions::log_queue_response, 0, any},
 };
 
-constexpr struct {
-    const char* name;
-    unsigned long LogDatabaseOptions::*value;
-} limits[] = {
-    {"log-queue-size", &LogDatabaseOptions::log_queue_size},
-    {"log-queue-exp-time", &LogDatabaseOptions::log_queue_exp_time},
-    {"log-queue-response", &LogDatabaseOptions::log_queue_response},
-};
+constexpr const char* switches[][2] = {{"off", "on"}, {"false", "true"}, {"0", "1"},
+                                       {"no", "yes"}, {"f", "t"},        {"n", "y"}};
+
+std::optional<long> read(const Setting& setting, std::string_view text) {
+    if (setting.is_switch) {
+        for (const auto& words : switches)
+            for (const int value : {0, 1})
+                if (strcasecmp(text.data(), words[value]) == 0) return value;
+        return std::nullopt;
+    }
+    long value;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return value;
+}
 
 }  // namespace
 
-LogDatabaseOptions read_log_database_options(const CfgApplication& application) {
-    const TKVList* all = application.options;
-    LogDatabaseOptions options{};
-    for (const auto& setting : settings) {
-        int value = setting.is_switch ? CGCfgApplication::GetCfgKVListBool(all, "messages", setting.name)
-                                      : CGCfgApplication::GetCfgKVListInt(all, "messages", setting.name);
-        if (setting.is_switch && !all) value = 0;
-        const bool fits = value >= setting.lowest && value <= setting.highest;
-        options.*setting.value = fits ? value : setting.otherwise;
-        const char* text = CGCfgApplication::GetCfgKVListStr(all, "messages", setting.name);
-        if (text && !fits) events().tell_wrong_option(setting.name, text, std::to_string(setting.otherwise));
+LogDatabaseOptions read_log_database_options(const CfgApplication& application,
+                                             const LogDatabaseOptions& before) {
+    LogDatabaseOptions options;
+    for (const Setting& setting : settings) {
+        long& option = options.*setting.value;
+        const char* text = CGCfgApplication::GetCfgKVListStr(application.options, "messages", setting.name);
+        if (!text) continue;
+        const std::optional<long> value = read(setting, text);
+        const bool fits = value && *value >= setting.lowest && *value <= setting.highest;
+        if (fits) option = *value;
+        if (!value) option = before.*setting.value;
+        if (!fits)
+            events().tell_wrong_option(setting.name, text,
+                                       setting.is_switch ? switches[0][option == 1] : std::to_string(option));
     }
-    for (const auto& limit : limits)
-        options.*limit.value = CGCfgApplication::GetCfgKVListULong(all, "messages", limit.name);
     return options;
 }

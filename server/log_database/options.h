@@ -3,20 +3,24 @@
 
 #include "configuration/cfglib.h"
 
-// What is absent or out of range counts as the default; the table in options.cpp has names, defaults and
-// ranges.
+// With the defaults; the table in options.cpp has names and ranges.
 struct LogDatabaseOptions {
-    int db_storage;
-    int dbthread;            // the workers are our own; else those of an outside access server
-    int db_binding;          // rows go as prepared inserts, not as SQL texts
-    int id_range;            // how many message ids the database is asked for at once
-    int id_range_growth;     // by how many percent more when they ran out
-    int request_queue_size;  // without effect
+    static constexpr long undecided = -1;  // nothing is stored, and nothing thrown away
+
+    long db_storage = 0;
+    long dbthread = 1;              // the workers are our own; else those of an outside access server
+    long db_binding = 0;            // rows go as prepared inserts, not as SQL texts
+    long id_range = 2500;           // how many message ids the database is asked for at once
+    long id_range_growth = 10;      // by how many percent more when they ran out
+    long request_queue_size = 300;  // without effect
 
     // 0: none.
-    unsigned long log_queue_size;      // records that may wait
-    unsigned long log_queue_exp_time;  // seconds that they may wait
-    unsigned long log_queue_response;  // requests that the database may have unanswered
+    long log_queue_size = 0;      // records that may wait
+    long log_queue_exp_time = 0;  // seconds that they may wait
+    long log_queue_response = 0;  // requests that the database may have unanswered
 };
 
-LogDatabaseOptions read_log_database_options(const CfgApplication& application);
+// What is absent or out of range counts as the default. What can't be read, as a misspelt "ture", is told and
+// stays as it was before.
+LogDatabaseOptions read_log_database_options(const CfgApplication& application,
+                                             const LogDatabaseOptions& before);

@@ -151,15 +151,6 @@ string attribute_start(LogSchema schema, const Engine& engine) {
                : "INSERT INTO G_LOG_ATTRS (" + names + ") VALUES (";
 }
 
-// As much of a text as a column of so many bytes takes, cut between two characters.
-string_view fitting(const char* text) {
-    size_t size = strnlen(text, text_size + 1);
-    if (size <= text_size) return {text, size};
-    size = text_size;
-    for (int longest = 3; longest > 0 && (text[size] & 0xC0) == 0x80; longest--) size--;
-    return {text, size};
-}
-
 }  // namespace
 
 static const Engine* find_engine(DatabaseType type) {
@@ -192,13 +183,21 @@ const char* LogStatements::date(time_t time) const {
     return last_date_;
 }
 
-void LogStatements::append_text(string& statement, const char* text) const {
-    string_view fits = fitting(text);
+// As much of a text as a column takes, cut between two characters.
+string_view LogStatements::fitting(const char* text) const {
+    size_t size = strnlen(text, text_size + 1);
+    if (size <= text_size) return {text, size};
     if (wide_) {
-        size_t size = 0;
         UTF8GetSizeByLength(text, text_size, size);
-        fits = {text, size};
+        return {text, size};
     }
+    size = text_size;
+    for (int longest = 3; longest > 0 && (text[size] & 0xC0) == 0x80; longest--) size--;
+    return {text, size};
+}
+
+void LogStatements::append_text(string& statement, const char* text) const {
+    const string_view fits = fitting(text);
     // A backslash is an escape to some servers and a character to others, unless the text says which.
     const bool has_escapes = engine_.type == DATABASE_POSTGRESQL && fits.find('\\') != string_view::npos;
     if (engine_.type == DATABASE_MSSQL && wide_ && !bound_) statement += 'N';
@@ -255,12 +254,21 @@ string LogStatements::version_query() const {
     return query + "))";
 }
 
-string LogStatements::stored(const LogRow& row) const {
-    // Another one may have got the ID since.
-    string query = "SELECT ID FROM G_LOG_MESSAGES WHERE ID = " + std::to_string(row.id) +
-                   " AND MESSAGE_ID = " + std::to_string(row.message.ID) + " AND TIMEGENERATED = ";
-    append(query, Value::time(row.message.timeGenerated));
+string LogStatements::stored(uint64_t id, time_t from, time_t to) const {
+    string query =
+        "SELECT ID FROM G_LOG_MESSAGES WHERE ID = " + std::to_string(id) + " AND TIMEGENERATED >= ";
+    append(query, Value::time(from));
+    query += " AND TIMEGENERATED <= ";
+    append(query, Value::time(to));
     return query;
+}
+
+string LogStatements::lock(uint64_t id) const {
+    if (engine_.type != DATABASE_POSTGRESQL) return {};
+    return "SELECT pg_advisory_xact_lock(" + std::to_string(id) + ')';
+}
+string LogStatements::check_now() const {
+    return engine_.type == DATABASE_POSTGRESQL ? "SET CONSTRAINTS ALL IMMEDIATE" : "";
 }
 
 string LogStatements::parameter(const char* name) const {
@@ -313,21 +321,16 @@ string LogStatements::attribute_binding() const {
 }
 
 void LogStatements::bind(std::span<const Value> values, const AddValue& add) const {
-    char text[text_size + 1];
+    char number[24];
     for (const Value& value : values) {
         if (value.kind == Value::number) {
-            *std::to_chars(text, text + sizeof text, value.n).ptr = '\0';
-            add(text);
+            *std::to_chars(number, number + sizeof number, value.n).ptr = '\0';
+            add(number);
         } else if (value.kind == Value::date) {
             add(date(value.n));
         } else {
             const string_view fits = fitting(value.s);
-            if (!value.s[fits.size()]) {
-                add(value.s);
-            } else {
-                *std::copy(fits.begin(), fits.end(), text) = '\0';
-                add(text);
-            }
+            add(value.s[fits.size()] ? string(fits).c_str() : value.s);
         }
     }
 }

@@ -33,7 +33,15 @@ public:
 
     std::string insert(const LogRow& row) const;
     std::string insert(const LogRow& row, const LogRow::Attribute& attribute) const;
-    std::string stored(const LogRow& row) const;  // gives its ID if it is there
+    // Gives the ID if it is there with a record that was logged between these times. (Another hub's may have
+    // got it, after the database was set back.)
+    std::string stored(uint64_t id, time_t from, time_t to) const;
+
+    // For transactions whose end nobody heard of; empty where the engine has nothing like it. Whoever else
+    // asks for the lock waits until this transaction has come true or hasn't.
+    std::string lock(uint64_t id) const;
+    // Makes the database say now what it would only say at the commit.
+    std::string check_now() const;
 
     // Prepared: the statement, empty when there is none for this engine and schema; its placeholders; and the
     // values that a row puts in their places, in the same order.
@@ -53,6 +61,7 @@ private:
     void bind(std::span<const Value> values, const AddValue& add) const;
     void append(std::string& statement, const Value& value) const;
     void append_text(std::string& statement, const char* text) const;
+    std::string_view fitting(const char* text) const;
     const char* date(time_t time) const;
     std::string parameter(const char* name) const;
 

@@ -94,6 +94,17 @@ TEST(LogStatements, NoTextBecomesSqlOrIsCutWithinACharacter) {
                     HasSubstr("," + literal + ",1)"));
 }
 
+TEST(LogStatements, WideTextsHoldAsManyCharactersOfAnyLanguage) {
+    string text;
+    for (int i = 0; i < 256; i++) text += "я";
+    for (const bool is_wide : {false, true}) {
+        std::vector<string> values;
+        const LogStatements statements(DATABASE_POSTGRESQL, LogSchema::v80, is_wide, true);
+        statements.bind(row(text.c_str()), [&](const char* value) { values.push_back(value); });
+        EXPECT_EQ(values[12].size(), is_wide ? 510U : 254U);
+    }
+}
+
 TEST(LogStatements, BindingsHaveAValueForEachPlaceholder) {
     const struct {
         DatabaseType engine;

@@ -1,0 +1,70 @@
+// What a batch of log records goes through when the database doesn't take it, up to its end: in the tables,
+// among the records set aside, or nowhere. The table in course.cpp tells all of it; the writer only sends
+// what a batch's step says.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+enum class Step : char {
+    // What is sent for the batch next:
+    together,         // the batch, in one transaction with others
+    alone,            // the batch
+    plain,            // a single record, without the bytes that a database may not know
+    masked,           // a trial: the record with x for each letter of its texts
+    good_row,         // a trial: the row that was stored last, with present times
+    once_more,        // the record as it came, since the trouble may just have ended
+    plain_once_more,  // without those bytes
+    sample,           // a trial: any record of a batch that was set aside
+    waits,            // the batch, after a pause, since the database takes nothing
+
+    // Or else what becomes of it:
+    halved,
+    set_aside,  // in the second queue, since the database takes others
+    postponed,  // to the end of the second queue
+    dropped,
+};
+
+// A trial is one row, and never committed.
+constexpr bool is_trial(Step step) {
+    return step == Step::masked || step == Step::good_row || step == Step::sample;
+}
+
+struct Course {
+    // How a step went. These and the next ones are bits, so that a rule may speak of several.
+    enum Outcome {
+        taken = 1,    // a trial; all else is then stored, and has no further course
+        refused = 2,  // by the database
+        lost = 4,     // the connection ended before the commit, or the commit didn't come true
+        not_taken = refused | lost,
+    };
+    enum Content {
+        several = 1,  // records
+        foreign = 2,  // a single one, with bytes that a database may not know
+        single = 4,   // one without them
+        any = several | foreign | single,
+    };
+
+    Step step = Step::together;
+    int losses = 0;           // connections that ended over it
+    std::string reason = {};  // why the records themselves were refused last
+};
+
+class Judge {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    // The batch's next step, now that the present one went like this. `reason`: the database's.
+    Step follow(Course& course, Course::Outcome outcome, Course::Content content, const std::string& reason,
+                Clock::time_point now = Clock::now());
+
+    // A trial has shown it within the last second.
+    bool knows_that_others_are_taken(Clock::time_point now = Clock::now()) const { return now < others_end_; }
+
+private:
+    Clock::time_point others_end_;
+    // To judge a record takes two trials. For a moment, others that are refused for the same reason share its
+    // fate.
+    std::string reason_;
+    Clock::time_point end_;
+};

@@ -1,0 +1,33 @@
+#include "server/log_database/options.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/lists/kvlist.h"
+
+namespace {
+
+LogDatabaseOptions read(const char* options, const LogDatabaseOptions& before) {
+    const KVListOwner all(TKVListFromString((std::string("(\"messages\"=(") + options + "))").c_str()));
+    CfgApplication application{};
+    application.options = all.get();
+    return read_log_database_options(application, before);
+}
+
+TEST(LogDatabaseOptions, WhatCannotBeReadChangesNothing) {
+    const LogDatabaseOptions start{.db_storage = LogDatabaseOptions::undecided};
+    EXPECT_EQ(read(R"("db_storage"="ture")", start).db_storage, LogDatabaseOptions::undecided);
+    const LogDatabaseOptions on =
+        read(R"("db_storage"="Yes", "log-queue-size"="500", "lmid-range"="7")", start);
+    EXPECT_EQ(on.db_storage, 1);
+    EXPECT_EQ(on.log_queue_size, 500);
+    EXPECT_EQ(on.id_range, 7);
+
+    const LogDatabaseOptions misspelt =
+        read(R"("db_storage"="ture", "log-queue-size"="10k", "lmid-range"="20000")", on);
+    EXPECT_EQ(misspelt.db_storage, 1);
+    EXPECT_EQ(misspelt.log_queue_size, 500);
+    EXPECT_EQ(misspelt.id_range, 2500) << "out of range";
+    EXPECT_EQ(read("", on).db_storage, 0) << "absent";
+}
+
+}  // namespace

@@ -1,0 +1,45 @@
+#include "server/log_database/refusal_report.h"
+
+#include "server/events.h"
+
+namespace {
+constexpr auto period = std::chrono::minutes(1);
+}
+
+void RefusalReport::refused() {
+    if (Clock::now() >= next_alarm_) give_alarm();  // single refused records may come all the time
+}
+
+void RefusalReport::give_alarm() {
+    if (std::exchange(is_alarm_given_, true)) return;
+    next_alarm_ = Clock::now() + period;
+    alarm_(11052, "Insertion of log message into the log database failed.");
+}
+
+void RefusalReport::takes_nothing(const std::string& reason) {
+    give_alarm();
+    if (Clock::now() < next_reason_) return;
+    next_reason_ = Clock::now() + period;
+    events().message(11005, reason.c_str());
+}
+
+void RefusalReport::stored() {
+    next_reason_ = {};
+    if (std::exchange(is_alarm_given_, false))
+        alarm_(11053, "Insertion of log message succeed, recovered from previous failure.");
+}
+
+void RefusalReport::set_aside(const TLogMessage& record, const std::string& reason) {
+    reason_ = reason;
+    const int count = aside_.happened();
+    if (count > 1) events().message(11008, count - 1, reason.c_str());
+    if (count > 0) events().message(11007, record.ID, record.appname, reason.c_str(), record.text);
+}
+
+void RefusalReport::tell_rest() {
+    if (const int count = aside_.happened(0)) events().message(11008, count, reason_.c_str());
+}
+
+void RefusalReport::dropped(const TLogMessage& record, const std::string& reason) {
+    events().message(11006, record.ID, record.appname, reason.c_str(), record.text);
+}

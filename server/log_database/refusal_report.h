@@ -1,0 +1,33 @@
+// What the log, and those who subscribed to it, hear of records that the database refuses. None of it can
+// fill the log, however many there are.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+#include "foundation/threads/seldom.h"
+#include "logging/log_record.h"
+
+class RefusalReport {
+public:
+    using Alarm = std::function<void(int event, const char* text)>;  // for the log and for subscribers
+    explicit RefusalReport(Alarm alarm) : alarm_(std::move(alarm)) {}
+
+    void refused();                                 // a record or several, whatever becomes of them
+    void takes_nothing(const std::string& reason);  // again and again, until something is stored
+    void stored();
+    void set_aside(const TLogMessage& record, const std::string& reason);
+    void dropped(const TLogMessage& record, const std::string& reason);
+    void tell_rest();  // to be called now and then: what was only counted
+
+private:
+    using Clock = std::chrono::steady_clock;
+    void give_alarm();
+
+    const Alarm alarm_;
+    bool is_alarm_given_ = false;  // and not taken back
+    Clock::time_point next_alarm_, next_reason_;
+    Seldom aside_{100};
+    std::string reason_;  // of the last one set aside
+};
