@@ -11,6 +11,7 @@
 #include <ctime>
 
 #include "connection/connlib.h"
+#include "connection/testing/polling.h"
 
 namespace {
 
@@ -85,7 +86,7 @@ TEST(ManyConnections, AreFreeWhileIdleAndLeaveNothingBehind) {
     ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
     clients.connect_to(port);
     const auto reach = [](auto done) {
-        for (const int64_t end = g_clock64() + 60'000; !done(statistics()) && g_clock64() < end;)
+        for (Patience patience(60'000); !done(statistics()) && !patience.is_over();)
             ConnPoll(CONN_POLL_ALL, 100, nullptr);
         return done(statistics());
     };

@@ -161,8 +161,8 @@ TEST_P(Threads, ShareAnInstance) {
             EXPECT_EQ(ConnConnect(&how, on_client_event, &address, &client), CONN_SUCCESS);
         }
         use_timers();
-        const int64_t end = g_clock64() + 60'000;
-        while (finished < workers * clients && g_clock64() < end) ConnPoll(CONN_POLL_ALL, 10, nullptr);
+        Patience patience(60'000);
+        while (finished < workers * clients && !patience.is_over()) ConnPoll(CONN_POLL_ALL, 10, nullptr);
     });
     join(all);
     EXPECT_EQ(finished, workers * clients);
@@ -223,7 +223,7 @@ TEST_F(OneInstance, KeepsTheOrderOfItsInput) {
     info.proto = &numbers;
     const int port = port_of(serve(info, on_event));
     auto all = threads(3, [&](int) {
-        for (const int64_t end = g_clock64() + 30'000; next < packets && g_clock64() < end;)
+        for (Patience patience(30'000); next < packets && !patience.is_over();)
             ConnPoll(CONN_POLL_ALL, 10, nullptr);
     });
     const auto peer = Peer::connected(port);
@@ -248,7 +248,7 @@ TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
         peer->write(std::string("\0\0\0\1b", 5));
         // It comes with a call of its own if this thread reads it, else it waits in the queue.
         const auto has_come = [&] { return answered > 1 || !conn_queue_is_empty(queue); };
-        for (const int64_t end = g_clock64() + 30'000; !has_come() && g_clock64() < end;)
+        for (Patience patience(30'000); !has_come() && !patience.is_over();)
             ConnPollConnection(event->handle, CONN_POLL_CONNECTION, 10, nullptr);
         EXPECT_TRUE(has_come());
         answered += 10;
@@ -262,7 +262,7 @@ TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
         const auto connected = Peer::connected(port);
         peer = connected.get();
         auto all = threads(3, [](int) {
-            for (const int64_t end = g_clock64() + 60'000; answered < 10 && g_clock64() < end;)
+            for (Patience patience(60'000); answered < 10 && !patience.is_over();)
                 ConnPoll(CONN_POLL_ALL, 10, nullptr);
         });
         connected->write(std::string("\0\0\0\1a", 5));

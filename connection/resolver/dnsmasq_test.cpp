@@ -272,7 +272,7 @@ TEST_F(LibraryDnsmasqTest, ServesSeveralThreads) {
                     right += result == 0 && ip_of(host) == "10.1.2.5";
                 ConnPoll(CONN_POLL_ALL, 1, nullptr);
             }
-            for (const int64_t end = g_clock64() + 20000; told < asked && g_clock64() < end;)
+            for (Patience patience(20000); told < asked && !patience.is_over();)
                 ConnPoll(CONN_POLL_ALL, 10, nullptr);
             EXPECT_EQ(told, asked);
             gdns_close(client);

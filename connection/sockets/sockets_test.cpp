@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/testing/polling.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
@@ -84,7 +85,7 @@ protected:
     }
 
     static bool poll_until(const std::function<bool()>& done) {
-        for (const int64_t end = g_clock64() + 30'000; !done() && g_clock64() < end;)
+        for (Patience patience(30'000); !done() && !patience.is_over();)
             conn_multi_scan(nullptr, 100, CONN_POLL_ALL);
         return done();
     }
