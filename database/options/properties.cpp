@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <optional>
-#include <regex>
 #include <utility>
 
 #include "foundation/text/print_hook.h"
@@ -18,7 +17,7 @@ std::optional<int> number_in(const std::string& text) {
     char* end;
     errno = 0;
     const long number = std::strtol(text.c_str(), &end, 10);
-    if (end == text.c_str() || errno || number < INT_MIN || number > INT_MAX) return {};
+    if (end == text.c_str() || errno || !std::in_range<int>(number)) return {};
     return int(number);
 }
 
@@ -142,21 +141,38 @@ std::string GBooleanProperty::in_style(const std::string& number) const {
 
 namespace {
 
+// What a time consists of: the sign before each number, its digits and its range.
+struct TimePart {
+    char sign;
+    int digits, least, most;
+};
+constexpr TimePart time_parts[] = {{0, 4, 0, 9999}, {'-', 2, 1, 12}, {'-', 2, 1, 31},
+                                   {'T', 2, 0, 23}, {':', 2, 0, 59}, {':', 2, 0, 60}};
+
 std::optional<time_t> time_in(const char* text) {
-    static const std::regex form(R"((\d{4})-?(\d\d)-?(\d\d)(?:T(\d{1,2}):(\d{1,2}):(\d{1,2}))?)");
-    std::cmatch parts;
-    if (!text || !std::regex_match(text, parts, form)) return {};
-    const auto part = [&parts](size_t place) { return std::atoi(parts[place].str().c_str()); };
-    constexpr int least[] = {0, 0, 1, 1, 0, 0, 0}, most[] = {0, 9999, 12, 31, 23, 59, 60};
-    for (size_t place = 1; place < parts.size(); ++place)
-        if (part(place) < least[place] || part(place) > most[place]) return {};
+    if (!text) return {};
+    int numbers[std::size(time_parts)] = {};
+    for (size_t i = 0; i < std::size(time_parts); ++i) {
+        const auto [sign, most_digits, least, most] = time_parts[i];
+        const bool is_of_day = i >= 3;  // these need their signs, but may be short
+        if (i == 3 && !*text) break;
+        if (*text && *text == sign)
+            ++text;
+        else if (is_of_day)
+            return {};
+        int digits = 0;
+        for (; digits < most_digits && *text >= '0' && *text <= '9'; ++digits)
+            numbers[i] = numbers[i] * 10 + *text++ - '0';
+        if (digits < (is_of_day ? 1 : most_digits) || numbers[i] < least || numbers[i] > most) return {};
+    }
+    if (*text) return {};
     tm time{};
-    time.tm_year = part(1) - 1900;
-    time.tm_mon = part(2) - 1;
-    time.tm_mday = part(3);
-    time.tm_hour = part(4);
-    time.tm_min = part(5);
-    time.tm_sec = part(6);
+    time.tm_year = numbers[0] - 1900;
+    time.tm_mon = numbers[1] - 1;
+    time.tm_mday = numbers[2];
+    time.tm_hour = numbers[3];
+    time.tm_min = numbers[4];
+    time.tm_sec = numbers[5];
     time.tm_isdst = -1;
     return mktime(&time);
 }

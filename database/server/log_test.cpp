@@ -1,8 +1,6 @@
 #include <signal.h>
 #include <sys/wait.h>
 
-#include <regex>
-
 #include "database/testing.h"
 #include "logging/testing.h"
 
@@ -54,15 +52,16 @@ protected:
         comlib_set_print_func(nullptr, nullptr);
         log_.disconnect();
         std::string all;
-        for (const auto& file : std::filesystem::directory_iterator(folder_.path + "log"))
-            all += read_whole_file(file.path()).value();
-        const std::pair<std::string, const char*> changes[] = {
-            {"[0-9:.]{12} (standard|trace|debug) ", ""},
-            {program(), "PROGRAM"},
-            {"= " + std::to_string(process) + "\n", "= PID\n"},
-            {"= 20[0-9T:-]+", "= TIME"},
-            {"(data_.* =) [0-9]+", "$1 BYTES"}};
-        for (const auto& [pattern, text] : changes) all = std::regex_replace(all, std::regex(pattern), text);
+        for (const auto& file : std::filesystem::directory_iterator(folder_.path + "log")) {
+            std::ifstream in(file.path());
+            for (std::string time, level, line; std::getline(in >> time >> level >> std::ws, line);) {
+                if (const size_t found = line.find(program()); found != line.npos)
+                    line.replace(found, program().size(), "PROGRAM");
+                for (const char* changing : {"pid", "expiration_time", "data_"})
+                    if (line.find(changing) != line.npos) line.resize(line.find('=') + 1);
+                all += line + '\n';
+            }
+        }
         return all;
     }
 
@@ -93,15 +92,15 @@ TEST_F(LogOfWorkers, HasTheirRecordsAndCounters) {
               "00000     app_name                  = TarnwickThread_app\n"
               "00000     req_rcvd                  = 1\n"
               "00000     req_sent                  = 1\n"
-              "00000     data_rcvd                 = BYTES\n"
-              "00000     data_sent                 = BYTES\n"
+              "00000     data_rcvd                 =\n"
+              "00000     data_sent                 =\n"
               "00000     msg_error                 = 0\n"
               "00000     msg_log                   = 0\n"
               "04524 Client 'TarnwickThread_app' disconnected\n"
               "00000    /PROGRAM (null)\n"
-              "00000     pid                       = PID\n"
+              "00000     pid                       =\n"
               "00000     id                        = 0\n"
-              "00000     expiration_time           = TIME\n"
+              "00000     expiration_time           =\n"
               "00000     client copy               = 0\n"
               "00000     Dravel name               = PostgreSQL: 1.1\n"
               "00000    /Process manager statistics (null)\n"

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <iterator>
+#include <utility>
 
 #include "database/protocol/protocol.h"
 #include "foundation/text/safe.h"
@@ -81,6 +82,7 @@ ThreadOptions::ThreadOptions(Refused refused) : GPropertyList(""), refused_(std:
 
 void ThreadOptions::load(const TKVList* application) {
     if (!application) return;
+    told_before_ = std::exchange(told_, {});
     thread_.remove(*tarnwick_);
     tarnwick_ = &thread_.add<TarnwickOptions>();
     const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
@@ -102,6 +104,7 @@ bool ThreadOptions::set(const std::string& path, const char* value) {
 void ThreadOptions::onError(GPropertyList& owner, PropertyResult result, const std::string& name,
                             const std::string& value) {
     if (result != property_refused) return;  // the section also holds what is no option of the tree
-    const std::string path = owner.getPath() + '/' + name;
-    refused_(path.substr(thread_.getPath().size() + 1), value);
+    const std::string path = (owner.getPath() + '/' + name).substr(thread_.getPath().size() + 1);
+    told_.insert(path + '=' + value);
+    if (!told_before_.contains(path + '=' + value)) refused_(path, value);
 }

@@ -6,6 +6,7 @@
 
 #include <climits>
 #include <functional>
+#include <set>
 
 #include "database/options/properties.h"
 
@@ -55,7 +56,9 @@ private:
 class ThreadOptions : GPropertyList {
 public:
     using Refused = std::function<void(const std::string& path, const std::string& value)>;
-    explicit ThreadOptions(Refused refused);  // told of each value that an option can't have
+    // Told of each value that an option can't have, but not again when the next load has it, too: it may
+    // come with every attempt to reach a database.
+    explicit ThreadOptions(Refused refused);
 
     // An application's options take the place of all that were set before. Null changes nothing.
     void load(const TKVList* application);
@@ -69,6 +72,7 @@ private:
                  const std::string& value) override;
 
     const Refused refused_;
+    std::set<std::string> told_, told_before_;  // by this load, and by the last
     GPropertyList& thread_ = add<GPropertyList>("TarnwickThread");
     TarnwickOptions* tarnwick_ = &thread_.add<TarnwickOptions>();
     int debug_ = 0;

@@ -12,9 +12,8 @@ protected:
     ThreadOptions options{
         [this](const std::string& path, const std::string& value) { refused.push_back(path + '=' + value); }};
     std::string value(const char* name) const { return options.tarnwick().getPropertyValue(name); }
-    void load(const char* section) {
-        const std::string all =
-            "(\"log\"=(\"verbose\"=\"all\"),\"TarnwickThread\"=(" + std::string(section) + "))";
+    void load(const std::string& section) {
+        const std::string all = "(\"log\"=(\"verbose\"=\"all\"),\"TarnwickThread\"=(" + section + "))";
         options.load(KVListOwner(TKVListFromString(all.c_str())).get());
     }
 };
@@ -57,6 +56,12 @@ TEST_F(ThreadOptionsTest, AreASectionOfTheApplications) {
     EXPECT_EQ(options.tarnwick().GetProcessName(6), "mine");
     EXPECT_EQ(TKVListGetIntValue(options.tarnwick().GetDravelOptions(6).get(), "max-binding-memory"), 500);
     EXPECT_EQ(options.tarnwick().GetDravelOptions(7), nullptr);
+}
+
+TEST_F(ThreadOptionsTest, AreRefusedOnceAndAgainAfterACorrection) {
+    for (const char* timeout : {"soon", "soon", "5", "soon"})
+        load("\"tarnwick/reconnect_timeout\"=\"" + std::string(timeout) + '"');
+    EXPECT_THAT(refused, ElementsAre("tarnwick/reconnect_timeout=soon", "tarnwick/reconnect_timeout=soon"));
 }
 
 TEST_F(ThreadOptionsTest, EndWhenTheyAreRemoved) {
