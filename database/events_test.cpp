@@ -74,7 +74,7 @@ TEST_F(DatabaseTest, TellsOfAWorkerThatDiesWhileItOpensTheDatabase) {
         const int request = DExecSQL(handle, "1");
         ScriptedWorker worker = this->worker(takes_the_open);
         worker.enter(takes_the_open);
-        if (takes_the_open) worker.take();
+        takes_the_open ? worker.take() : worker.next();  // before that it would be a stranger's connection
         worker.leave();
         EXPECT_EQ(next_event(), (Event{MSG_CONNLOST, database_error::notConnected, request, ""}));
         EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
