@@ -63,6 +63,10 @@ TEST_P(Connections, WhatAPeerSentBeforeItLeftArrives) {
 
 // As to a process that was stopped for a while.
 TEST_P(Connections, ASignalThatComesWithInputDoesNotHideIt) {
+#ifdef __SANITIZE_THREAD__
+    if (GetParam().provider == CONN_PROVIDER_SELECT)
+        GTEST_SKIP() << "this sanitizer runs the signal's handler only after the call";
+#endif
     const auto peer = peer_of_server();
     static int sender;
     sender = peer->fd();
