@@ -67,6 +67,8 @@ TEST_F(ProtectedOutput, LeavesInOrderAndBeforeAClose) {
     poll_until([] { return false; }, 5);
     EXPECT_GT(transport().output_size(), expected.size() / 2) << "the peer reads nothing yet";
     EXPECT_EQ(ConnClose(accepted, 2), CONN_PENDING);
+    const _CBUFFER own{&mark, 1};
+    EXPECT_EQ(transport().Send(&own, 1, nullptr), CONN_SUCCESS) << "a record of the protector itself";
     EXPECT_TRUE(read_to_the_end() == expected);
     EXPECT_LE(longest, size_t{65536});
     EXPECT_EQ(conn_output_queue_total_length(), 0u);
@@ -90,7 +92,7 @@ TEST_F(ProtectedOutput, MayBeDroppedWhileItIsProtected) {
     last_block = 2;
     refuse = [this] { return ConnClose(accepted, 0); };
     for (int i = 0; i < 100; ++i) write(std::string(10'000, 'x'));
-    poll_until([&] { return ConnIsValidConnection(accepted) == CONN_ERROR_HANDLE; });
+    EXPECT_TRUE(poll_until([&] { return ConnIsValidConnection(accepted) == CONN_ERROR_HANDLE; }));
     EXPECT_EQ(blocks, 3u);
     EXPECT_EQ(conn_output_queue_total_length(), 0u);
 }
