@@ -111,7 +111,7 @@ endfunction()
 # Builds the security module too, and lets the program find it when it runs from the build tree.
 function(quorvane_loads_security_module program)
     add_dependencies(${program} krellis_openssl_64)
-    set_property(TARGET ${program} APPEND PROPERTY BUILD_RPATH ${CMAKE_BINARY_DIR}/standins/security_module)
+    set_property(TARGET ${program} APPEND PROPERTY BUILD_RPATH ${CMAKE_BINARY_DIR}/security_module)
     # Old-style, as only that kind of path is searched when a sanitizer makes the call that loads the library.
     target_link_options(${program} PRIVATE -Wl,--disable-new-dtags)
 endfunction()

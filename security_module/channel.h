@@ -5,7 +5,7 @@
 #include <atomic>
 
 #include "connection/security/security_module.h"
-#include "standins/security_module/credentials.h"
+#include "security_module/credentials.h"
 
 class Channel final : public ISChannel {
 public:

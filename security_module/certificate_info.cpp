@@ -1,4 +1,4 @@
-#include "standins/security_module/certificate_info.h"
+#include "security_module/certificate_info.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "standins/security_module/channel.h"
+#include "security_module/channel.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "connection/results.h"
-#include "standins/security_module/certificate_info.h"
-#include "standins/security_module/log.h"
+#include "security_module/certificate_info.h"
+#include "security_module/log.h"
 
 namespace {
 constexpr int record_size = 16384;  // of readable bytes, at most

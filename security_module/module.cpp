@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "connection/results.h"
-#include "standins/security_module/channel.h"
-#include "standins/security_module/log.h"
+#include "security_module/channel.h"
+#include "security_module/log.h"
 
 IGLog* module_log = nullptr;
 int module_log_details = 0;

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "connection/security/security_module.h"
-#include "standins/security_module/openssl.h"
+#include "security_module/openssl.h"
 
 class Credentials {
 public:

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "connection/security/security_module.h"
-#include "standins/security_module/openssl.h"
+#include "security_module/openssl.h"
 
 class CertificateInfo {
 public:

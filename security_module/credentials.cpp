@@ -1,4 +1,4 @@
-#include "standins/security_module/credentials.h"
+#include "security_module/credentials.h"
 
 #include <arpa/inet.h>
 #include <sys/stat.h>
@@ -6,7 +6,7 @@
 #include <cctype>
 #include <cstring>
 
-#include "standins/security_module/log.h"
+#include "security_module/log.h"
 
 namespace {
 
