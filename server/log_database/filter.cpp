@@ -10,12 +10,16 @@
 
 void CGQVFilterManager::ApplicationOptionsChanged(const TKVList* options) {
     blocked_.clear();
+    std::set<std::string> unknown;
     const TKVList* section = TKVListGetListValueU(options, "db-filter");
     for (const TKVPair* option = section ? section->list : nullptr; option; option = option->kv_next) {
         if (option->key[0] == '#' || read(*option)) continue;
+        unknown.insert(option->key);
+        if (unknown_.contains(option->key)) continue;
         events().printf("Unknown option key='%s'\n", option->key);
         events().message(4105, option->key);
     }
+    unknown_ = std::move(unknown);
 }
 
 // False for a key that is none.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <set>
+#include <string>
 #include <string_view>
 #include <tuple>
 
@@ -11,7 +12,8 @@
 
 class CGQVFilterManager {
 public:
-    // Replaces the whole filter. What can't be understood is told in the log and left out.
+    // Replaces the whole filter. What can't be understood is left out, and a key that is none told in the
+    // log, once.
     void ApplicationOptionsChanged(const TKVList* options);
 
     bool isMessageDisabled(const TLogMessage& message) const;
@@ -23,4 +25,5 @@ private:
     void ParseAndSetMessages(TFilterType type, long key, const char* value, const char* option);
 
     std::set<std::tuple<TFilterType, long, long>> blocked_;  // whose messages, and which number
+    std::set<std::string> unknown_;                          // keys in the present options
 };
