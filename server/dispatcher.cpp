@@ -45,7 +45,8 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
         run_.end = message.packed.data() + message.packed.size();
         return 0;
     }
-    const bool for_server = message.type > 100 && message.type <= 300;  // it may change who gets what
+    const bool for_server =
+        message.type > 100 && message.type <= 300;  // to log in or subscribe: may change who gets what
     if (for_server || !follows) flush();
     find_recipients(message);
     const auto id = static_cast<unsigned long>(message.id);
@@ -64,7 +65,8 @@ void CGQVMessageDispatcher::find_recipients(const CGQVMessageInt& message) {
     recipients_.clear();
     if (message.type == QVMSG_REGISTERED && message.sender && message.sender->choose_for(message.id))
         recipients_.push_back(message.sender->connection());
-    if (message.type > 200 && message.type <= 300) subscriptions_.handle_subscription_message(message);
+    if (message.type > 200 && message.type <= 300)  // subscribes, or ends that
+        subscriptions_.handle_subscription_message(message);
     subscriptions_.populate_clients(message, recipients_);
 }
 

@@ -12,8 +12,9 @@ namespace {
 using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr auto time_of_others = 1s;   // of the time to end: what clients leave to them
-constexpr int patience = 60'000;      // milliseconds in which a client has to take some of what waits for it
+constexpr auto time_of_others = 1s;  // of the time to end: what clients leave to them
+constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it, if
+                                  // send-timeout isn't longer
 constexpr auto patience_at_end = 1s;  // likewise
 
 // What clients can't take from each other and from the server, however many there are.

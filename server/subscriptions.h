@@ -32,7 +32,8 @@ public:
     // when it has too many already.
     int handle_subscription_message(const CGQVMessageInt& message);
 
-    // Appends the clients that want the message, each once, and returns how many.
+    // Appends the clients that want the message, each once, and returns how many. Decides by
+    // message.address() alone, since messages with the same one are sent together.
     int populate_clients(const CGQVMessageInt& message, std::vector<CONN_HANDLE*>& recipients) const;
 
     void remove_client(CGQVClientProxy* client);  // every subscription of the client
