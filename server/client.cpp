@@ -15,6 +15,13 @@ constexpr int largest_dump = 64000;        // of a packet that can't be read
 
 }  // namespace
 
+std::string address_of(CONN_HANDLE* client) {
+    CONN_ADDRESS remote{};
+    ConnGetAddress(client, nullptr, &remote);
+    char text[128];
+    return ConnAddressToStringDebug(&remote, text, sizeof text);
+}
+
 CGQVClientProxy::CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher)
     : connection_(connection), dispatcher_(dispatcher) {
     CGQVLogSystem::instance()->message(4520, get_handle());
@@ -22,13 +29,6 @@ CGQVClientProxy::CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher&
 
 CGQVClientProxy::~CGQVClientProxy() {
     CGQVLogSystem::instance()->message(4524, std::to_string(get_handle()).c_str());
-}
-
-std::string CGQVClientProxy::address() const {
-    CONN_ADDRESS remote{};
-    ConnGetAddress(connection_, nullptr, &remote);
-    char text[128];
-    return ConnAddressToStringDebug(&remote, text, sizeof text);
 }
 
 void CGQVClientProxy::handle_messages(ConnMessages& messages) {

@@ -11,6 +11,8 @@
 
 class CGQVMessageDispatcher;
 
+std::string address_of(CONN_HANDLE* client);  // for the log
+
 class CGQVClientProxy {
 public:
     CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher);
@@ -20,7 +22,6 @@ public:
 
     CONN_HANDLE* connection() const { return connection_; }
     int get_handle() const { return number_of(connection_); }
-    std::string address() const;  // of the other end
 
     void handle_messages(ConnMessages& messages);  // that it has sent
     // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.

@@ -217,11 +217,7 @@ void CGQVNetListener::lose(CONN_EVENT* event) {
 void CGQVNetListener::tell_dropped(CONN_HANDLE* connection, const char* fault) {
     int unsent = 0;
     ConnControl(connection, PORT_GET_OUTPUT_SIZE, &unsent, sizeof unsent);
-    CONN_ADDRESS remote{};
-    ConnGetAddress(connection, nullptr, &remote);
-    char address[128];
-    events().message(12004, number_of(connection), ConnAddressToStringDebug(&remote, address, sizeof address),
-                     fault, unsent);
+    events().message(12004, number_of(connection), address_of(connection).c_str(), fault, unsent);
 }
 
 void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int closeFlags) {

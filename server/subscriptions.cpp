@@ -29,7 +29,8 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
     const int type = message.subscribed_type;
     if (message.type <= QVMSG_SUBSCRIBE_KEY && client->interests.size() >= most_interests) {
         if (!std::exchange(client->is_refusal_told, true))
-            log->message(12007, handle, client->address().c_str(), static_cast<int>(most_interests));
+            log->message(12007, handle, address_of(client->connection()).c_str(),
+                         static_cast<int>(most_interests));
         return -1;
     }
     switch (message.type) {
