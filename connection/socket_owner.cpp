@@ -14,6 +14,11 @@
 
 namespace {
 
+struct Owner {
+    uid_t user;    // root while no process has the socket
+    bool is_held;  // by a process
+};
+
 struct End {
     int family;
     uint32_t address[4];  // IPv4 has the first word only; each as the machine reads its bytes
@@ -46,7 +51,7 @@ std::string as_listed(const End& end, bool as_ipv6) {
     return text;
 }
 
-std::optional<uid_t> owner_in(const char* table, const std::string& ends) {
+std::optional<Owner> owner_in(const char* table, const std::string& ends) {
     std::ifstream in(table);
     for (std::string line; std::getline(in, line);) {
         const size_t found = line.find(ends);
@@ -54,15 +59,15 @@ std::optional<uid_t> owner_in(const char* table, const std::string& ends) {
         std::istringstream rest(line.substr(found + ends.size()));
         std::string state, queues, timer, retransmits, timeout;
         uid_t owner;
-        uint64_t inode;  // 0: no process has it, whatever the owner says
-        if (rest >> state >> queues >> timer >> retransmits >> owner >> timeout >> inode && inode)
-            return owner;
+        uint64_t inode;
+        if (rest >> state >> queues >> timer >> retransmits >> owner >> timeout >> inode)
+            return Owner{owner, inode != 0};
     }
     return {};
 }
 
-// Of the socket that leads from `from` to `to`; nothing when no process of this machine has one.
-std::optional<uid_t> owner_in_tables(const End& from, const End& to) {
+// Of the socket that leads from `from` to `to`; nothing when this machine has none.
+std::optional<Owner> owner_in_tables(const End& from, const End& to) {
     for (int tries = 0; tries < 3; ++tries)  // a table that changes while it is read may lack a line
         for (const bool as_ipv6 : {false, true})
             if (const auto owner =
@@ -75,7 +80,7 @@ std::optional<uid_t> owner_in_tables(const End& from, const End& to) {
 // The same from the system's network diagnosis, which looks for the one socket only: the tables take long
 // where there are many connections, and every stranger on the port costs a look. Nothing, too, where it is
 // missing.
-std::optional<uid_t> owner_from_diagnosis(const End& from, const End& to) {
+std::optional<Owner> owner_from_diagnosis(const End& from, const End& to) {
     struct {
         nlmsghdr head;
         inet_diag_req_v2 wanted;
@@ -103,17 +108,28 @@ std::optional<uid_t> owner_from_diagnosis(const End& from, const End& to) {
     if (fd >= 0) close(fd);
     // Without such a connection it may tell of a port where somebody listens.
     const bool is_found = is_answered && answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
-                          answer.socket.id.idiag_dport == id.idiag_dport && answer.socket.idiag_inode;
-    return is_found ? std::optional<uid_t>(answer.socket.idiag_uid) : std::nullopt;
+                          answer.socket.id.idiag_dport == id.idiag_dport;
+    if (!is_found) return {};
+    return Owner{answer.socket.idiag_uid, answer.socket.idiag_inode != 0};
 }
 
-}  // namespace
-
-std::optional<uid_t> user_at_other_end(CONN_HANDLE* connection) {
+std::optional<Owner> owner_of_other_end(CONN_HANDLE* connection) {
     CONN_ADDRESS local, remote;
     if (ConnGetAddress(connection, &local, &remote) != CONN_SUCCESS) return {};
     const End here = end_of(local), there = end_of(remote);
     static std::atomic<bool> has_diagnosis = false;  // it has told of our own end once
     if (!has_diagnosis) has_diagnosis = owner_from_diagnosis(here, there).has_value();
     return has_diagnosis ? owner_from_diagnosis(there, here) : owner_in_tables(there, here);
+}
+
+}  // namespace
+
+std::optional<uid_t> user_at_other_end(CONN_HANDLE* connection) {
+    const std::optional<Owner> owner = owner_of_other_end(connection);
+    return owner && owner->is_held ? std::optional(owner->user) : std::nullopt;
+}
+
+bool is_our_own(CONN_HANDLE* connection) {
+    const std::optional<Owner> owner = owner_of_other_end(connection);
+    return owner && owner->user == geteuid();
 }

@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include "connection/loop.h"
 #include "connection/options.h"
@@ -14,7 +13,7 @@ int accepted = 0, accepted_as_own = 0;
 int on_event(CONN_EVENT* event) {
     if (event->event != CONN_EVENT_ACCEPTED) return 0;
     accepted++;
-    accepted_as_own += user_at_other_end(event->handle) == geteuid();
+    accepted_as_own += is_our_own(event->handle);
     return 0;
 }
 

@@ -1,7 +1,5 @@
 #include "database/server/session.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "connection/handles.h"
@@ -281,7 +279,7 @@ void Session::on_event(const CONN_EVENT& event) {
     switch (event.event) {
         case CONN_EVENT_ACCEPTED:
             strangers_.insert(event.handle);
-            if (user_at_other_end(event.handle) == geteuid()) return;
+            if (is_our_own(event.handle)) return;
             server_.log(10727, number_of(event.handle));
             break;
         case CONN_EVENT_REQUEST:
