@@ -26,7 +26,6 @@ constexpr struct Setting {
     {"db_binding", &LogDatabaseOptions::db_binding, 0, 1, true},
     {"lmid-range", &LogDatabaseOptions::id_range, 1, 10000},
     {"lmid-range-delta", &LogDatabaseOptions::id_range_growth, 0, 200},
-    {"request_queue_size", &LogDatabaseOptions::request_queue_size, 1, 10000},
     {"log-queue-size", &LogDatabaseOptions::log_queue_size, 0, any},
     {"log-queue-exp-time", &LogDatabaseOptions::log_queue_exp_time, 0, any},
     {"log-queue-response", &LogDatabaseOptions::log_queue_response, 0, any},

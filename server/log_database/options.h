@@ -12,7 +12,6 @@ struct LogDatabaseOptions {
     long db_binding = 0;            // rows go as prepared inserts, not as SQL texts
     long id_range = 2500;           // how many message ids the database is asked for at once
     long id_range_growth = 10;      // by how many percent more when they ran out
-    long request_queue_size = 300;  // without effect
 
     // 0: none.
     long log_queue_size = 0;      // records that may wait
