@@ -113,8 +113,9 @@ extern int DBLibThreadPollMode;
 
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);  // 1, or -1
 void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
+// An application's options. They take the place of all before: what they don't name has its default again.
 int DUpdateThreadOptions(const TKVList* options);
-int DSetThreadOption(const char* section, const char* key, const char* value);
+int DSetThreadOption(const char* section, const char* key, const char* value);  // until that update
 
 // ---- errors ---------------------------------------------------------------------------------------------
 

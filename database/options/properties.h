@@ -135,7 +135,9 @@ private:
 };
 
 class GPortProperty : public GIntegerProperty {
+public:
     using GIntegerProperty::GIntegerProperty;
+    using GIntegerProperty::operator=;
 };
 
 // Reads on, yes, 1, true and y, or their opposites; shows itself in the style of its default.
@@ -144,6 +146,7 @@ public:
     GBooleanProperty(std::string name, const char* value, int flags);
     GBooleanProperty(std::string name, int value, int style, int flags);  // 0: on or off, 1: yes or no ...
 
+    using GIntegerProperty::operator=;
     using GIntegerProperty::setValue;
     PropertyResult setValue(const char* value) override;
     PropertyResult setProperty() override { return setValue("1"); }

@@ -72,6 +72,8 @@ TEST(Properties, TakeWhatFitsTheirType) {
     EXPECT_EQ(tree.number.setValue(-1), 12);
     EXPECT_EQ(tree.getPropertyIntValue("a/number", 1), 12);
     EXPECT_EQ(tree.getPropertyIntValue("a/b/text", 1), 1);
+    tree.answer = 0;
+    EXPECT_EQ(tree.answer.getValue(), "no");
 }
 
 TEST(Properties, ReadTimes) {

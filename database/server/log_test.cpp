@@ -40,6 +40,13 @@ protected:
         worker.take();
         return worker;
     }
+    void end_in_order(int handle, ScriptedWorker& worker) {
+        DCloseServer(handle);
+        EXPECT_EQ(worker.next().id(), MSG_DISCONNECTED);
+        worker.leave();
+        std::filesystem::remove(notes());
+        wait_for_its_end();
+    }
     void wait_for_its_end() const {
         siginfo_t how;
         waitid(P_PID, id_t(process), &how, WEXITED | WNOWAIT);
@@ -79,11 +86,7 @@ TEST_F(LogOfWorkers, HasTheirRecordsAndCounters) {
     DSetThreadOption(nullptr, "debug", "1");
     const int handle = open();
     ScriptedWorker worker = started_worker();
-    DCloseServer(handle);
-    EXPECT_EQ(worker.next().id(), MSG_DISCONNECTED);
-    worker.leave();
-    std::filesystem::remove(notes());
-    wait_for_its_end();
+    end_in_order(handle, worker);
     EXPECT_EQ(log(),
               "05022 Process 'PROGRAM' started\n"
               "10745 'PROGRAM' registered; protocol version '1.4' id '1.1'\n"
@@ -125,4 +128,13 @@ TEST_F(LogOfWorkers, TellsHowOneCrashed) {
                 HasSubstr("05024 Process 'PROGRAM' terminated unexpectedly: signal 11 (Segmentation fault)"));
     EXPECT_THAT(all, HasSubstr("unexpected_terminated     = 1"));
     EXPECT_THAT(all, Not(AnyOf(HasSubstr("05023"), HasSubstr("05021"))));
+}
+
+TEST_F(LogOfWorkers, TellsOfNoCrashWhereNobodyLearnsHowProcessesEnd) {
+    signal(SIGCHLD, SIG_IGN);
+    const int handle = open();
+    ScriptedWorker worker = started_worker();
+    end_in_order(handle, worker);
+    EXPECT_THAT(log(), HasSubstr("unexpected_terminated     = 0"));
+    signal(SIGCHLD, SIG_DFL);
 }

@@ -94,7 +94,7 @@ void Worker::ended(const std::string& how, int code) {
     if (session_ && !was_registered_) {
         const std::string words = last_printed_.empty() ? "" : " and the words: " + last_printed_;
         session_->failed(*this, "it ended with " + how + words, code);
-    } else if (!was_stopped_ && !(is_asked_to_end_ && code == 0)) {
+    } else if (!was_stopped_ && !(is_asked_to_end_ && code <= 0)) {  // -1 where SIGCHLD is ignored
         server_.processes.unexpected_terminated++;
         server_.log(5024, program_.c_str(), how.c_str());
     }
