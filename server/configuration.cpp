@@ -51,7 +51,10 @@ Owner changed(int type, const typename Owner::element_type* object, void* delta)
 // Of copies, as comparing sorts lists whose order counts.
 template <class Object>
 bool is_same(int type, const Object* one, const Object* other) {
-    return ConfCompareObject(type, copy_of(one).get(), copy_of(other).get()) == 0;
+    void* delta = nullptr;
+    const bool differs = ConfDiffObject(type, copy_of(one).get(), copy_of(other).get(), &delta) != 0;
+    ConfFreeObject(type, delta, true);
+    return !differs;
 }
 
 void add_transport(TKVList* hub, XKVList* parameters) {

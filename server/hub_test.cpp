@@ -113,6 +113,7 @@ protected:
                             "\n[application 1]\nname=Kestrin\ntype=21\nisServer=2\n"
                             "serverInfo#hostDBID=1\nserverInfo#timeout=1000\nserverInfo#port=" +
                             std::to_string(service_port) +
+                            "\nserverInfo#backupServerDBID=" + std::to_string(service_backup) +
                             "\n[application 2]\nname=Hub\ntype=42\nisServer=2\nserverInfo#hostDBID=1\n"
                             "portInfos#default#port=" +
                             std::to_string(port) + '\n' + more;
@@ -126,7 +127,8 @@ protected:
 
     const string folder = testing::TempDir() + "hub" + std::to_string(getpid());
     const int service_port = free_port(), port = free_port();
-    int agent_port = 0;  // the hub's agent; 0: there is none
+    int agent_port = 0;      // the hub's agent; 0: there is none
+    int service_backup = 0;  // the number of the configuration service's backup; likewise
     std::optional<Program> service, hub;
 };
 
@@ -301,6 +303,35 @@ TEST_F(HubTest, ChangesTakeEffectWhileItRuns) {
 
     Client(third).send(message(500));
     EXPECT_EQ(client.read(), message(500)) << "those who are connected stay so";
+}
+
+TEST_F(HubTest, GoesToTheServicesBackupWhereverThatHasMoved) {
+    service_backup = 4;
+    int at = 0;
+    const auto configure_backup = [&](const string& more = "") {
+        configure("options#log#verbose=debug\n" + more +
+                  "[application 4]\nname=Backup\ntype=21\nisServer=2\nserverInfo#hostDBID=1\n"
+                  "serverInfo#port=" +
+                  std::to_string(at) + '\n');
+    };
+    for (int move = 0; move < 2; move++) {
+        at = free_port();
+        configure_backup();
+        service->signal(SIGHUP);
+        EXPECT_TRUE(hub_says("Kestrin 'Backup' - 127.0.0.1:" + std::to_string(at)));
+    }
+    Program backup(program(SERVICE " " + folder + "/objects.conf 4", "backup.log"));
+    EXPECT_TRUE(wait_until([&] { return Client(at).is_connected(); }));
+    service->signal(SIGTERM);
+    EXPECT_TRUE(hub_says("Connected to Kestrin 'Backup' at host '127.0.0.1', port " + std::to_string(at)));
+
+    const string open = "Clients can connect on port ";
+    const int second = free_port();
+    configure_backup("portInfos#second#port=" + std::to_string(second) + '\n');
+    backup.signal(SIGHUP);
+    EXPECT_TRUE(hub_says(open + std::to_string(second)));
+    const string first = open + std::to_string(port);
+    EXPECT_EQ(log().find(first), log().rfind(first)) << "a port that stays the same stays open";
 }
 
 void make_key(const string& file) {
