@@ -67,17 +67,25 @@ int open_spool_file(const char* name, int flags) {
 }
 
 std::optional<std::string> read_spool_file(const char* name) {
+    constexpr off_t most = 1 << 30;  // bytes; none of ours comes near, and somebody else's would fill the memory
     const int descriptor = open_spool_file(name, O_RDONLY);
     if (descriptor < 0) return std::nullopt;
-    std::string content;
-    char block[65536];
-    ssize_t size;
-    while ((size = read(descriptor, block, sizeof block)) > 0)
-        content.append(block, static_cast<size_t>(size));
-    const int error = errno;
+    struct stat status = {};
+    int error = fstat(descriptor, &status) == 0 ? 0 : errno;
+    if (status.st_size > most) error = EFBIG;
+    std::string content(error ? 0 : static_cast<size_t>(status.st_size), '\0');
+    size_t taken = 0;
+    while (taken < content.size()) {
+        const ssize_t size = read(descriptor, content.data() + taken, content.size() - taken);
+        if (size < 0) error = errno;
+        if (size <= 0) break;
+        taken += static_cast<size_t>(size);
+    }
     close(descriptor);
     errno = error;
-    return size == 0 ? std::optional(std::move(content)) : std::nullopt;
+    if (error) return std::nullopt;
+    content.resize(taken);
+    return content;
 }
 
 bool is_passing_shortage(int error) {

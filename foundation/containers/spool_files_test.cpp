@@ -192,6 +192,14 @@ TEST_F(SpooledFiles, AreNoPipesThatSomebodyElseMade) {
     EXPECT_THAT(texts(files), ElementsAre("c"));
 }
 
+TEST_F(SpooledFiles, FillNoMemoryWhenSomebodyElseMadeThem) {
+    SpoolFiles files(name);
+    const SpoolFile& file = *files.add(records({"a"}));
+    fs::resize_file(file.path, (1 << 30) + 1);  // without a block on the disk
+    EXPECT_FALSE(read_spool_file(file.path.c_str()));
+    EXPECT_EQ(errno, EFBIG);
+}
+
 TEST_F(SpooledFiles, StayAsTheyWereWhenTheDiskIsFull) {
     signal(SIGXFSZ, SIG_IGN);
     SpoolFiles files(name);
