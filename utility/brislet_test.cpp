@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <optional>
 
 #include "connection/testing/application.h"
@@ -208,9 +210,11 @@ TEST_F(BrisletTest, WritesAFileForEachField) {
         return read_whole_file(folder + "/127.0.0.1#" + port + "#9#101#" + field + ".fld")
             .value_or("missing");
     };
-    replace_file(folder + "/127.0.0.1#" + port + "#9#101#options.fld",
-                 "an old one, which everybody can read");
+    const string old = folder + "/127.0.0.1#" + port + "#9#101#options.fld";
+    replace_file(old, "which everybody can read");
+    std::ifstream reader(old);
     EXPECT_EQ(dump("").code, 0);
+    EXPECT_EQ(string(std::istreambuf_iterator(reader), {}), "which everybody can read");
     for (const auto& each : std::filesystem::directory_iterator(folder))
         if (each.path().extension() == ".fld") {
             EXPECT_EQ(each.status().permissions(), std::filesystem::perms(0600)) << each.path();

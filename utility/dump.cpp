@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -177,13 +178,13 @@ std::vector<std::string> all_fields(const Record& record) {
     return names;
 }
 
-// An object may hold passwords: nobody else can read them, also where there was a file already.
+// An object may hold passwords: nobody else can read them, whatever lay there under this name.
 bool write_for_owner(const std::string& name, const std::string& content) {
-    constexpr mode_t rights = S_IRUSR | S_IWUSR;
-    const int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, rights);
+    unlink(name.c_str());
+    const int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
     std::FILE* const file = fd >= 0 ? fdopen(fd, "w") : nullptr;
     if (!file) return false;
-    const bool is_written = fchmod(fd, rights) == 0 && std::fputs(content.c_str(), file) >= 0;
+    const bool is_written = std::fputs(content.c_str(), file) >= 0;
     return std::fclose(file) == 0 && is_written;
 }
 
