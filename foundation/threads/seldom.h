@@ -9,8 +9,8 @@ class Seldom {  // any thread
 public:
     explicit Seldom(int most = 1) : most_(most) {}  // times a minute
 
-    // How often it happened since it was last told, this time included; 0: it isn't to be told now. Zero `times` only
-    // ask for what was left untold.
+    // How often it happened since it was last told, this time included; 0: it isn't to be told now. With no
+    // `times` it only asks for what was left untold.
     int happened(int times = 1) {
         const std::lock_guard guard(lock_);
         const auto now = std::chrono::steady_clock::now();

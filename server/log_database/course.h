@@ -62,9 +62,8 @@ public:
     bool knows_that_others_are_taken(Clock::time_point now = Clock::now()) const { return now < others_end_; }
 
 private:
-    Clock::time_point others_end_;
-    // To judge a record takes two trials. For a moment, others that are refused for the same reason share its
-    // fate.
+    Clock::time_point others_end_;  // of that second
+    // To judge a record takes two trials. Until then, others refused for the same reason are set aside with it.
     std::string reason_;
     Clock::time_point end_;
 };
