@@ -67,7 +67,8 @@ int open_spool_file(const char* name, int flags) {
 }
 
 std::optional<std::string> read_spool_file(const char* name) {
-    constexpr off_t most = 1 << 30;  // bytes; none of ours comes near, and somebody else's would fill the memory
+    // None of ours comes near so many bytes, and somebody else's could take all memory.
+    constexpr off_t most = 1 << 30;
     const int descriptor = open_spool_file(name, O_RDONLY);
     if (descriptor < 0) return std::nullopt;
     struct stat status = {};
