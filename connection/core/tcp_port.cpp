@@ -30,10 +30,18 @@ constexpr int most_accepts = 64;             // likewise
 constexpr int most_unsent = 512 * 1024;      // in the system, while the peer has no room
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
-// For those that we connect to. In seconds: a peer that vanished without a word is lost after a minute.
+// For those that we connect to: a peer that vanished without a word is lost after a minute.
+constexpr int longest_pause = 44;  // TCP_RTO_MAX_MS, which only the newest headers have
 constexpr struct {
     int option, value;
-} keep_alive[] = {{TCP_KEEPIDLE, 30}, {TCP_KEEPINTVL, 10}, {TCP_KEEPCNT, 3}};
+} keep_alive[] = {
+    {TCP_KEEPIDLE, 30},  // in seconds
+    {TCP_KEEPINTVL, 10},
+    {TCP_KEEPCNT, 3},
+    // In milliseconds, while bytes are on their way, from Linux 6.15 on; it takes a quarter of an hour
+    // without. TCP_USER_TIMEOUT would lose those who read slowly, too.
+    {longest_pause, 5000},
+};
 
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
