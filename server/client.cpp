@@ -23,7 +23,7 @@ std::string address_of(CONN_HANDLE* client) {
 }
 
 CGQVClientProxy::CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher)
-    : connection_(connection), dispatcher_(dispatcher) {
+    : subscriber(new Subscriber{connection}), connection_(connection), dispatcher_(dispatcher) {
     CGQVLogSystem::instance()->message(4520, get_handle());
 }
 

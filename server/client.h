@@ -1,10 +1,8 @@
 // One accepted client connection, and the server's side of the message protocol on it.
 #pragma once
 
-#include <cstdint>
+#include <memory>
 #include <string>
-#include <unordered_set>
-#include <utility>
 
 #include "connection/handles.h"
 #include "server/subscriptions.h"
@@ -27,11 +25,8 @@ public:
     // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.
     int handle_data(const void* buffer, unsigned long length, const char* packet = nullptr);
 
-    // True once for each message, so that a client that wants one for several reasons gets it once.
-    bool choose_for(uint64_t message) { return std::exchange(chosen_for_, message) != message; }
-
     // Kept by the subscription manager.
-    std::unordered_set<Interest> interests;
+    std::unique_ptr<Subscriber> subscriber;
     bool is_refusal_told = false;  // of further ones
 
 private:
@@ -39,5 +34,4 @@ private:
 
     CONN_HANDLE* connection_;
     CGQVMessageDispatcher& dispatcher_;
-    uint64_t chosen_for_ = 0;
 };

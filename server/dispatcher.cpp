@@ -63,7 +63,8 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
 
 void CGQVMessageDispatcher::find_recipients(const CGQVMessageInt& message) {
     recipients_.clear();
-    if (message.type == QVMSG_REGISTERED && message.sender && message.sender->choose_for(message.id))
+    if (message.type == QVMSG_REGISTERED && message.sender &&
+        message.sender->subscriber->choose_for(message.id))
         recipients_.push_back(message.sender->connection());
     if (message.type > 200 && message.type <= 300)  // subscribes, or ends that
         subscriptions_.handle_subscription_message(message);

@@ -149,6 +149,7 @@ void CGQVNetListener::close() {
     }
     if (left) events().message(12006, static_cast<int>(left));
     put_off_end(steady_clock::now() + time_of_others);
+    tidying_.stop();
     signs_of_life_.reset();
 }
 
@@ -177,6 +178,7 @@ int CGQVNetListener::eventsHandler(CONN_EVENT* event) {
             if (const auto found = clients_.find(event->handle); found != clients_.end()) {
                 const auto client = found->second;  // it may be lost while it is sent what it has asked for
                 client->handle_messages(*static_cast<ConnMessages*>(const_cast<void*>(event->data)));
+                tidy_subscriptions();
             }
             return 0;
         case CONN_EVENT_SEND_TIMEOUT:
@@ -226,6 +228,7 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
     const auto found = clients_.find(connection);
     if (found == clients_.end()) return;
     subscriptions_.remove_client(found->second.get());
+    tidy_subscriptions();
     clients_.erase(found);
     _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", number_of(connection));
 }
@@ -233,4 +236,12 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
 void CGQVNetListener::disconnect_clients() {
     while (!clients_.empty()) unregisterClientConnection(clients_.begin()->first, 1);
     _traceLow("QV_NET_LISTENER: All clients have been disconnected\n");
+}
+
+void CGQVNetListener::tidy_subscriptions() {
+    if (subscriptions_.is_tidy() || tidying_.is_running()) return;
+    tidying_ = Loop::after(1, [this] {
+        subscriptions_.tidy();
+        tidy_subscriptions();
+    });
 }

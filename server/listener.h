@@ -47,6 +47,7 @@ private:
     void tell_dropped(CONN_HANDLE* connection, const char* fault);
     void unregisterClientConnection(CONN_HANDLE* connection, int closeFlags);
     void disconnect_clients();
+    void tidy_subscriptions();
 
     std::optional<Loop> loop_;
     std::atomic<TGWorkMode> mode_ = MODE_BACKUP;  // until the server knows better
@@ -60,6 +61,7 @@ private:
 
     CGQVSubscriptionManager subscriptions_;
     CGQVMessageDispatcher dispatcher_{subscriptions_};
+    Timer tidying_;
     std::unordered_map<CONN_HANDLE*, std::shared_ptr<CGQVClientProxy>> clients_;
     // No longer clients, but still being sent what was meant for them: so many bytes when last looked at.
     std::unordered_map<CONN_HANDLE*, size_t> closing_;

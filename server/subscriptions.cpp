@@ -8,7 +8,7 @@
 #include "server/events.h"
 #include "server/message.h"
 
-// Of one client: they take memory, and all others wait while they are removed.
+// Of one client: they take memory.
 constexpr size_t most_interests = 102'400;
 
 // Unknown to clients, who could otherwise choose subscriptions that all fall into one place and cost minutes.
@@ -27,7 +27,7 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
     CGQVLogSystem* log = CGQVLogSystem::instance();
     const int handle = client->get_handle();
     const int type = message.subscribed_type;
-    if (message.type <= QVMSG_SUBSCRIBE_KEY && client->interests.size() >= most_interests) {
+    if (message.type <= QVMSG_SUBSCRIBE_KEY && client->subscriber->interests.size() >= most_interests) {
         if (!std::exchange(client->is_refusal_told, true))
             log->message(12007, handle, address_of(client->connection()).c_str(),
                          static_cast<int>(most_interests));
@@ -85,22 +85,34 @@ int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
     const auto found = subscribers.find(interest);
     if (found == subscribers.end()) return 0;
     const size_t before = recipients.size();
-    for (CGQVClientProxy* client : found->second)
-        if (client->choose_for(message)) recipients.push_back(client->connection());
+    for (Subscriber* each : found->second)
+        if (each->choose_for(message)) recipients.push_back(each->connection);
     return static_cast<int>(recipients.size() - before);
 }
 
 void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* client) {
-    if (client->interests.insert(interest).second) subscribers_[interest.kind][interest].push_back(client);
+    Subscriber& subscriber = *client->subscriber;
+    if (!subscriber.interests.insert(interest).second) return;
+    subscribers_[interest.kind][interest].push_back(&subscriber);
+    tidy(2);  // more than came, or whoever subscribes and leaves without end would fill the memory
 }
 
 void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
-    for (const Interest& interest : client->interests) {
-        auto& subscribers = subscribers_[interest.kind];
-        const auto found = subscribers.find(interest);
-        std::erase(found->second, client);
-        if (found->second.empty()) subscribers.erase(found);
-    }
-    client->interests.clear();
     CGQVLogSystem::instance()->message(23004, client->get_handle());
+    if (client->subscriber->interests.empty()) return;
+    client->subscriber->connection = nullptr;
+    gone_.push_back(std::exchange(client->subscriber, std::make_unique<Subscriber>(client->connection())));
+}
+
+void CGQVSubscriptionManager::tidy(int most) {
+    for (; most > 0 && !gone_.empty(); --most) {
+        Subscriber& gone = *gone_.front();
+        const auto interest = gone.interests.begin();
+        auto& subscribers = subscribers_[interest->kind];
+        const auto found = subscribers.find(*interest);
+        std::erase(found->second, &gone);
+        if (found->second.empty()) subscribers.erase(found);
+        gone.interests.erase(interest);
+        if (gone.interests.empty()) gone_.pop_front();
+    }
 }

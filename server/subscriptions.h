@@ -3,7 +3,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
+#include <memory>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 struct _CONN_HANDLE;
@@ -26,6 +30,16 @@ struct std::hash<Interest> {
     size_t operator()(const Interest& interest) const;
 };
 
+// A client, and what it has asked for since it came, or since it last dropped all its subscriptions.
+struct Subscriber {
+    CONN_HANDLE* connection;  // null: it wants nothing any more
+    std::unordered_set<Interest> interests{};
+    uint64_t chosen_for = 0;
+
+    // True once for each message, so that a client that wants one for several reasons gets it once.
+    bool choose_for(uint64_t message) { return connection && std::exchange(chosen_for, message) != message; }
+};
+
 class CGQVSubscriptionManager {
 public:
     // Does what a message of the subscription category asks for its sender: 0, or -1 without a sender, or
@@ -36,12 +50,18 @@ public:
     // message.address() alone, since messages with the same one are sent together.
     int populate_clients(const CGQVMessageInt& message, std::vector<CONN_HANDLE*>& recipients) const;
 
-    void remove_client(CGQVClientProxy* client);  // every subscription of the client
+    void remove_client(CGQVClientProxy* client);  // every subscription of the client, at once
+
+    // Gives back the memory of some subscriptions that were removed. All those of many clients would take
+    // seconds, in which the others had to wait.
+    void tidy(int most = 1000);
+    bool is_tidy() const { return gone_.empty(); }
 
 private:
     void add(const Interest& interest, CGQVClientProxy* client);
     int append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
 
     // By kind, as few kinds are in use and an empty table costs no hash. None of the lists is empty.
-    std::unordered_map<Interest, std::vector<CGQVClientProxy*>> subscribers_[Interest::Everything + 1];
+    std::unordered_map<Interest, std::vector<Subscriber*>> subscribers_[Interest::Everything + 1];
+    std::deque<std::unique_ptr<Subscriber>> gone_;  // still in these lists
 };

@@ -83,6 +83,11 @@ TEST_F(SubscriptionsTest, EachClientGetsOnceWhatItAskedFor) {
     subscribe('a', QVMSG_UNSUBSCRIBE);
     subscriptions.remove_client(&client('b'));
     EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "tiu");
+    subscribe('a', QVMSG_SUBSCRIBE_TYPE, 500);
+    EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "taiu");
+    subscriptions.tidy();
+    EXPECT_TRUE(subscriptions.is_tidy());
+    EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "taiu");
 }
 
 TEST_F(SubscriptionsTest, OneClientCanNotAskForEverMore) {
