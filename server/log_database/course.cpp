@@ -8,7 +8,8 @@ namespace {
 using enum Course::Outcome;
 using enum Course::Content;
 
-constexpr int most_losses = 3;  // fewer may be chance
+// Fewer may be chance: a database whose disk is nearly full, say, refuses now this record, now that.
+constexpr int most_losses = 3, most_faults = 3;
 constexpr auto verdict_time = std::chrono::seconds(1);
 
 // The first that fits counts.
@@ -19,18 +20,16 @@ constexpr struct {
 } rules[] = {
     {Step::together, not_taken, any, Step::alone},
     {Step::alone, not_taken, several, Step::halved},
-    {Step::alone, refused, foreign, Step::plain},
     {Step::alone, not_taken, any, Step::masked},
-    {Step::plain, not_taken, any, Step::masked},
 
     {Step::masked, taken, any, Step::once_more},  // the fault is in its texts
     {Step::masked, not_taken, any, Step::good_row},
     {Step::good_row, taken, any, Step::set_aside},  // the tables don't fit it
     {Step::good_row, not_taken, any, Step::waits},  // they take nothing
 
-    {Step::once_more, refused, foreign, Step::plain_once_more},
+    {Step::once_more, refused, foreign, Step::plain},
     {Step::once_more, not_taken, any, Step::dropped},
-    {Step::plain_once_more, not_taken, any, Step::dropped},
+    {Step::plain, not_taken, any, Step::dropped},
 
     {Step::sample, taken, any, Step::alone},
     {Step::sample, not_taken, any, Step::postponed},
@@ -45,6 +44,9 @@ Step Judge::follow(Course& course, Course::Outcome outcome, Course::Content cont
     if (outcome == lost && ++course.losses < most_losses)
         return course.step = step == Step::together ? Step::alone : step;
     course.losses = 0;
+    if (step == Step::alone) course.faults = 0;
+    if (step == Step::once_more && outcome == refused && ++course.faults < most_faults)
+        return course.step = Step::masked;
 
     if (outcome == taken) others_end_ = now + verdict_time;
     const auto* rule = std::find_if(std::begin(rules), std::end(rules), [&](const auto& one) {

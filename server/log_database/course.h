@@ -8,15 +8,14 @@
 
 enum class Step : char {
     // What is sent for the batch next:
-    together,         // the batch, in one transaction with others
-    alone,            // the batch
-    plain,            // a single record, without the bytes that a database may not know
-    masked,           // a trial: the record with x for each letter of its texts
-    good_row,         // a trial: the row that was stored last, with present times
-    once_more,        // the record as it came, since the trouble may just have ended
-    plain_once_more,  // without those bytes
-    sample,           // a trial: any record of a batch that was set aside
-    waits,            // the batch, after a pause, since the database takes nothing
+    together,   // the batch, in one transaction with others
+    alone,      // the batch
+    masked,     // a trial: the record with x for each letter of its texts
+    good_row,   // a trial: the row that was stored last, with present times
+    once_more,  // the record as it came, since the trouble may just have ended
+    plain,      // the record without the bytes that a database may not know
+    sample,     // a trial: any record of a batch that was set aside
+    waits,      // the batch, after a pause, since the database takes nothing
 
     // Or else what becomes of it:
     halved,
@@ -47,6 +46,7 @@ struct Course {
 
     Step step = Step::together;
     int losses = 0;           // connections that ended over it
+    int faults = 0;           // of its texts: the record was refused, and taken with other letters
     std::string reason = {};  // why the records themselves were refused last
 };
 
@@ -63,7 +63,8 @@ public:
 
 private:
     Clock::time_point others_end_;  // of that second
-    // To judge a record takes two trials. Until then, others refused for the same reason are set aside with it.
+    // To judge a record takes two trials. Until then, others refused for the same reason are set aside with
+    // it.
     std::string reason_;
     Clock::time_point end_;
 };

@@ -23,6 +23,7 @@ struct RefusedBatch : testing::Test {
 };
 
 TEST_F(RefusedBatch, EndsAsItsTrialsTell) {
+    const Outcomes at_fault = {refused, taken, refused, taken, refused, taken, refused};
     const struct {
         const char* what;
         Course::Content content;
@@ -34,15 +35,14 @@ TEST_F(RefusedBatch, EndsAsItsTrialsTell) {
         {"twice may be chance", several, {lost, lost}, Step::alone},
         {"a record is refused", single, {refused}, Step::masked},
         {"a record ends each connection", foreign, {lost, lost, lost}, Step::masked},
-        {"it may have foreign bytes", foreign, {refused}, Step::plain},
-        {"but they aren't at fault", foreign, {refused, refused}, Step::masked},
-        {"its texts are", single, {refused, taken}, Step::once_more},
-        {"twice", single, {refused, taken, refused}, Step::dropped},
-        {"the trouble ended between the trials, but the foreign bytes are still there",
+        {"its texts are at fault", single, {refused, taken}, Step::once_more},
+        {"twice may be chance", single, {refused, taken, refused, taken, refused}, Step::masked},
+        {"the third time isn't", single, at_fault, Step::dropped},
+        {"but its foreign bytes may be all that is", foreign, at_fault, Step::plain},
+        {"they aren't",
          foreign,
-         {refused, refused, taken, refused},
-         Step::plain_once_more},
-        {"neither way", foreign, {refused, refused, taken, refused, refused}, Step::dropped},
+         {refused, taken, refused, taken, refused, taken, refused, refused},
+         Step::dropped},
         {"the tables take nothing", single, {refused, refused, refused}, Step::waits},
         {"they still don't, and it is tried from the start",
          single,

@@ -294,6 +294,7 @@ LogWriter::Answer LogWriter::take_step(LogQueue& from, const std::vector<LogBatc
         return {};
     }
     if (step == Step::masked) row_.mask();
+    if (step == Step::sample) row_.replace_foreign_bytes();  // whether the tables fit is the question
     return try_row();
 }
 
@@ -339,7 +340,7 @@ LogWriter::Answer LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
 // Sends a batch's rows, the first one under `first_id` or else a new one. False when it would take too long
 // to get ids.
 bool LogWriter::send_rows(const LogBatch& batch, uint64_t& first_id) {
-    const bool is_plain = batch.course.step == Step::plain || batch.course.step == Step::plain_once_more;
+    const bool is_plain = batch.course.step == Step::plain;
     bool is_first = true;
     std::string_view rest = batch.records;
     for (LogQueue::Record record; LogQueue::next_record(rest, record);) {

@@ -213,6 +213,18 @@ TEST_P(Writing, SetsAsideWhatOnlyTheTablesRefuse) {
     EXPECT_EQ(tables.texts(), added);
 }
 
+TEST_P(Writing, FetchesWhatIsSetAsideWithForeignBytesToo) {
+    const auto is_foreign = [](const string& text) { return text.find('\xFC') != string::npos; };
+    add("short");
+    add("longer gr\xFC\xDF");
+    tables.refuses = [&](const string& text) { return text.size() > 8 || is_foreign(text); };
+    write();
+    ASSERT_THAT(tables.texts(), testing::ElementsAre("short"));
+    tables.refuses = is_foreign;
+    write();
+    EXPECT_THAT(tables.texts(), testing::ElementsAre("longer gr??", "short"));
+}
+
 TEST_P(Writing, KeepsEverythingWheneverTheTroubleEnds) {
     for (int refusals = 0; refusals < 60; refusals++) {
         SCOPED_TRACE(refusals);
