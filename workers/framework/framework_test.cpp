@@ -139,6 +139,7 @@ TEST(WorkerFramework, KnowsWhatOnlyReads) {
         "/* insert; */ select 'delete; it''s' as \"update\" -- merge",
         "with a as (select 1) select * from a for no key update",
         "table inserted; ",
+        "with a as (select 'C:\\dir' as b) select b from a where b <> '$5'",
         "",
     };
     const char* const more[] = {
@@ -147,6 +148,7 @@ TEST(WorkerFramework, KnowsWhatOnlyReads) {
         "explain analyze delete from t",
         "select * from final table (update t set a = 1)",
         "set a = 1; show a",
+        "/* /* */ ' */ with a as (insert into t values ('b') returning c) select c from a",
         "with a as (select E'\\'', '), b as (delete from t returning c) select * from b",
     };
     for (const char* sql : reading) EXPECT_FALSE(may_change(sql)) << sql;

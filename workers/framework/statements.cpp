@@ -12,8 +12,9 @@ constexpr std::pair<std::string_view, Keyword> keywords[] = {{"select", Keyword:
                                                              {"commit", Keyword::commit},
                                                              {"rollback", Keyword::rollback}};
 
-// Up to the next word outside of literals, quoted names and comments. Whether a semicolon was on the way.
-bool skip_to_word(std::string_view& text) {
+// Up to the next word: any, or one outside of literals, quoted names and comments. Whether a semicolon was on
+// the way.
+bool skip_to_word(std::string_view& text, bool any) {
     bool ends_statement = false;
     const auto skip = [&text](size_t begin, std::string_view end) {
         const size_t at = text.find(end, begin);
@@ -21,7 +22,9 @@ bool skip_to_word(std::string_view& text) {
     };
     while (!text.empty() && !is_word(text.front())) {
         ends_statement |= text.front() == ';';
-        if (text.starts_with("--"))
+        if (any)
+            text.remove_prefix(1);
+        else if (text.starts_with("--"))
             skip(2, "\n");
         else if (text.starts_with("/*"))
             skip(2, "*/");
@@ -71,14 +74,17 @@ bool may_change(std::string_view sql) {
     const auto is_one_of = [](const auto& words, std::string_view word) {
         return std::ranges::find(words, word) != std::end(words);
     };
-    if (sql.find_first_of("\\$") != sql.npos) return true;  // which may hide where a literal ends
+    // Databases differ in where a literal with one of these ends, or a comment with another in it. There
+    // every word counts.
+    const bool is_in_doubt = sql.find_first_of("\\$") != sql.npos || sql.find("/*") != sql.rfind("/*");
     std::string last;
     for (;;) {
-        const bool ends_statement = skip_to_word(sql);
+        const bool ends_statement = skip_to_word(sql, is_in_doubt);
         if (sql.empty()) return false;
         std::string word = next_word(sql);
-        if (last.empty() ? word == "call"
-                         : ends_statement || (is_one_of(changes, word) && !is_one_of(of_locks, last)))
+        const bool is_first = last.empty();
+        if (word == "call" && (is_first || is_in_doubt)) return true;
+        if (!is_first && (ends_statement || (is_one_of(changes, word) && !is_one_of(of_locks, last))))
             return true;
         last = std::move(word);
     }
