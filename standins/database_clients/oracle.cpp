@@ -416,8 +416,9 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
         } else {
             run_rows(session, *statement, iterations);
         }
+        if (session.take_warning()) return OCI_SUCCESS_WITH_INFO;  // which may not count as the success
         if (mode == OCI_COMMIT_ON_SUCCESS) session.commit();
-        return session.take_warning() ? OCI_SUCCESS_WITH_INFO : OCI_SUCCESS;
+        return OCI_SUCCESS;
     });
 }
 

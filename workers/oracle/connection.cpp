@@ -102,13 +102,16 @@ OciStatement DBConnection::prepare(const char* sql) {
 
 bool DBConnection::execute(OCIStmt* statement, int rows) {
     const uint32_t mode = auto_commit_ ? OCI_COMMIT_ON_SUCCESS : OCI_DEFAULT;
-    const bool done =
-        succeeded(g_OCIStmtExecute(service(), statement, error(), uint32_t(rows), 0, nullptr, nullptr, mode));
+    const int answer =
+        g_OCIStmtExecute(service(), statement, error(), uint32_t(rows), 0, nullptr, nullptr, mode);
+    const bool done = succeeded(answer);
     if (!auto_commit_) {
         pending_ = true;
     } else if (!done) {
         // The first rows of an array would be committed with the next statement.
         g_OCITransRollback(service(), error(), OCI_DEFAULT);
+    } else if (answer == OCI_SUCCESS_WITH_INFO) {
+        return CommitTran();  // a warning may have kept the vendor from it
     }
     return done;
 }

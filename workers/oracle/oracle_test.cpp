@@ -119,6 +119,13 @@ TEST_F(Oracle, NothingStaysOfAFailedArray) {
     EXPECT_EQ(overSized, error());
 }
 
+TEST_F(Oracle, AWarningDoesNotKeepFromTheCommit) {
+    run("create table t(a integer)");
+    run("insert into t values(with_warning(1))");
+    EXPECT_TRUE(connection->RollbackTran());
+    EXPECT_EQ("1;", select("select * from t"));
+}
+
 TEST_F(Oracle, WorkWithoutAutoCommitStays) {
     run("create table t(a integer primary key)");
     EXPECT_TRUE(connection->SetAutoCommit(false));
