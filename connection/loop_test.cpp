@@ -77,6 +77,9 @@ TEST(LoopTest, ASignalHandlerEndsThePoll) {
 }
 
 TEST(LoopTest, WithoutDescriptorsThereIsNone) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer needs a pipe to look at an object";
+#endif
     const Loop first;  // the library has adjusted the limit
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
