@@ -99,8 +99,9 @@ TEST_F(DatabaseTest, ARequestThatNoWorkerCouldReadIsRefused) {
     const int handle = open();
     ScriptedWorker worker = open_worker();
     EXPECT_EQ(next_event().id, MSG_DBOPENED);
-    const std::string large(256 << 20, 'x');
-    EXPECT_EQ(DWriteBlobData(handle, "t", "c", "w", large.data(), int(large.size())), -1);
+    constexpr int size = 256 << 20;
+    const std::unique_ptr<void, decltype(&free)> large(calloc(size, 1), free);  // no memory until it is read
+    EXPECT_EQ(DWriteBlobData(handle, "t", "c", "w", large.get(), size), -1);
     EXPECT_THAT(errors(), ElementsAre(1012));
     const int next = DExecSQL(handle, "1");
     EXPECT_EQ(worker.take().request(), next);

@@ -80,11 +80,27 @@ size_t add(GCMessage& message, const Attribute& value) {
     return 0;
 }
 
+size_t size_of_values(const Request& request) {
+    size_t size = 0;
+    for (const Attribute& value : request.attributes)
+        if (value.kind == Attribute::Text || value.kind == Attribute::Bytes) size += size_t(value.number);
+    return size;
+}
+
 }  // namespace
 
 int send(Handle& handle, const Request& request, int id) {
     static char buffer[database_packet_size];
     if (!handle.link) return -1;
+    // The other side would end the connection, and every request on it.
+    const auto is_too_long = [&handle](size_t size) {
+        const size_t longest = CONNLIB_LIMITS{}.message;
+        if (size <= longest) return false;
+        fail(handle, database_error::DBLPackError, "A request of %zu bytes is too long: %zu are the most",
+             size, longest);
+        return true;
+    };
+    if (is_too_long(size_of_values(request))) return -1;  // before it is copied
     GCMessage message(unsigned(request.message), buffer, sizeof buffer);
     bool is_complete = true;
     if (id != -1) message.add_int_attrib(IATR_REQUESTID, id);
@@ -93,12 +109,7 @@ int send(Handle& handle, const Request& request, int id) {
             is_complete = add(message, value) && is_complete;
     if (!is_complete)
         return fail(handle, database_error::DBLPackError, "Can't pack message for transmitting");
-    // The other side would end the connection, and every request on it.
-    const size_t longest = CONNLIB_LIMITS{}.message;
-    if (message.get_size() > longest)
-        return fail(handle, database_error::DBLPackError,
-                    "A request of %zu bytes is too long: %zu are the most", size_t(message.get_size()),
-                    longest);
+    if (is_too_long(message.get_size())) return -1;
     if (!handle.link->send(message.get_buffer(), message.get_size()))
         return fail(handle, database_error::DBLWriteSocketError, "Can't write message into socket");
     return 1;
