@@ -1,6 +1,7 @@
 #include "workers/framework/statements.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -46,6 +47,10 @@ std::string next_word(std::string_view& text) {
     return word;
 }
 
+bool is_one_of(std::span<const std::string_view> words, std::string_view word) {
+    return std::ranges::find(words, word) != words.end();
+}
+
 }  // namespace
 
 Keyword keyword_of(std::string_view sql) {
@@ -65,15 +70,18 @@ Keyword keyword_of(std::string_view sql) {
     if (keyword == Keyword::begin) return is_plain ? keyword : Keyword::none;
     // A vendor's own additions don't change that the transaction ends.
     constexpr std::string_view others[] = {"to", "prepared", "force", "and"};
-    return std::ranges::find(others, next) == std::end(others) ? keyword : Keyword::none;
+    return is_one_of(others, next) ? Keyword::none : keyword;
+}
+
+bool may_be_query(std::string_view sql) {
+    constexpr std::string_view queries[] = {"select", "with", "values", "table", "explain", "execute"};
+    skip_to_word(sql, false);
+    return is_one_of(queries, next_word(sql));
 }
 
 bool may_change(std::string_view sql) {
     constexpr std::string_view changes[] = {"insert", "update", "delete", "merge"};
     constexpr std::string_view of_locks[] = {"for", "key", "keep"};  // SELECT ... FOR NO KEY UPDATE
-    const auto is_one_of = [](const auto& words, std::string_view word) {
-        return std::ranges::find(words, word) != std::end(words);
-    };
     // Databases differ in where a literal with one of these ends, or a comment with another in it. There
     // every word counts.
     const bool is_in_doubt = sql.find_first_of("\\$") != sql.npos || sql.find("/*") != sql.rfind("/*");

@@ -14,6 +14,9 @@ enum class Keyword { none, select, begin, commit, rollback };
 // several statements in one text.
 Keyword keyword_of(std::string_view sql);
 
+// Whether a text begins as a query may, behind comments and brackets.
+bool may_be_query(std::string_view sql);
+
 // Whether a text that gave rows may have done more than read: as a CALL, several statements, or with an
 // INSERT, UPDATE, DELETE or MERGE in it.
 bool may_change(std::string_view sql);

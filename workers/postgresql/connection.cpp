@@ -112,12 +112,19 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
     return result;
 }
 
+// A query is refused only when it has run, and its functions may have changed something. Outside of a
+// transaction it gets one of its own, so that nothing of that stays.
 bool DBConnection::ExecuteSQL(const char* sql, int) {
+    const bool has_own = PQtransactionStatus(connection_.get()) == PQTRANS_IDLE && may_be_query(sql);
+    if (has_own) PQclear(PQexec(connection_.get(), "BEGIN"));
     const Postgres<PGresult> result = run(sql);
-    if (PQresultStatus(result.get()) != PGRES_TUPLES_OK) return result != nullptr;
-    const std::string_view done = PQcmdStatus(result.get());
-    const bool reads = done.starts_with("SELECT") || done == "SHOW" || done == "EXPLAIN";
-    return !reads || may_change(sql) || status_.refuse(serverError, unwanted_rows);
+    const bool has_rows = PQresultStatus(result.get()) == PGRES_TUPLES_OK;
+    const std::string_view command = has_rows ? PQcmdStatus(result.get()) : "";
+    const bool reads = command.starts_with("SELECT") || command == "SHOW" || command == "EXPLAIN";
+    const bool done = result && (!reads || may_change(sql) || status_.refuse(serverError, unwanted_rows));
+    if (has_own && done) return CommitTran();
+    if (has_own) PQclear(PQexec(connection_.get(), "ROLLBACK"));
+    return done;
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {

@@ -50,6 +50,11 @@ TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
              {done}},
             {"call keep(11)", {done}},
             {"drop procedure keep", {done}},
+            {"create function keep(a integer) returns integer language sql as 'insert into kept values (a) "
+             "returning id'",
+             {done}},
+            {"/* refused */ select keep(12)", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
+            {"drop function keep", {done}},
             {"show search_path", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
             {"do $$ begin insert into kept values (7); end $$", {done}},
             {"begin", {done}},
