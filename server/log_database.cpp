@@ -108,6 +108,7 @@ private:
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
     void tell_failure(const char* name, const char* host, int port, const std::string& reason);
+    bool may_tell(const std::string& failure);
 
     void poll(int milliseconds) override;
     bool must_end() override { return is_ending_ || has_changed_; }
@@ -126,7 +127,7 @@ private:
     Clock::time_point end_;  // of the time for answers, in both cases
     Clock::time_point next_limit_;
     bool has_workers_ = false;
-    milliseconds retry_time_ = first_retry_time;              // grows while no connection opens
+    milliseconds retry_time_ = first_retry_time;              // grows while no connection is of use
     std::map<std::string, Clock::time_point> next_failures_;  // when each may be told again
 
     std::thread thread_;
@@ -252,8 +253,6 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         if (!must_end()) tell_failure(name, host, port, connection.failure());
         return;
     }
-    retry_time_ = first_retry_time;
-    next_failures_.clear();
     events().message(4503, "Tarnwick", name, host, port);
     events().message(4501, name, connection.socket());
     if (!options_.dbthread) {
@@ -263,23 +262,32 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const bool is_there = writer_.serve(
         connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
                      static_cast<int>(options_.id_range), static_cast<int>(options_.id_range_growth)});
+    if (is_there || writer_.was_useful()) {  // else what answers may only stand before a dead database
+        retry_time_ = first_retry_time;
+        next_failures_.clear();
+    }
     if (is_there || must_end()) {
         events().message(4505, "Tarnwick", name);
         return;
     }
     events().message(4504, "Tarnwick", name, host, port);
+    if (const std::string& reason = connection.failure(); !reason.empty() && may_tell(reason))
+        events().message(11012, reason.c_str());
     tell(11051, "Connection with DB Cluster lost.");
 }
 
-// The reason is told once a minute, however often we try again.
 void LogDatabase::Thread::tell_failure(const char* name, const char* host, int port,
                                        const std::string& reason) {
-    Clock::time_point& next = next_failures_[name + reason];
-    if (Clock::now() >= next) {
-        next = Clock::now() + failure_period;
-        events().message(4502, "Tarnwick", name, host, port, reason.c_str());
-    }
+    if (may_tell(name + reason)) events().message(4502, "Tarnwick", name, host, port, reason.c_str());
     tell(11051, "Connection with DB Cluster lost.");
+}
+
+// Each reason once a minute, however often we try again.
+bool LogDatabase::Thread::may_tell(const std::string& failure) {
+    Clock::time_point& next = next_failures_[failure];
+    if (Clock::now() < next) return false;
+    next = Clock::now() + failure_period;
+    return true;
 }
 
 // ---- the way in -----------------------------------------------------------------------------------------

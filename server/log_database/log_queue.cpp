@@ -140,8 +140,15 @@ void LogQueue::release() {
     for (LogBatch& batch : taken_) batch.is_sending = false;
 }
 
+// Those of earlier runs may wait there.
+void LogQueue::claim_files() {
+    const int error = files_.claim() ? 0 : errno;
+    if (std::exchange(claim_error_, error) != error && error && error != EWOULDBLOCK)
+        events().message(11013, (files_.name() + ".lock").c_str(), strerror(error));
+}
+
 LogBatch* LogQueue::take() {
-    files_.claim();
+    claim_files();
     const auto taken =
         std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; });
     const auto& files = files_.list();

@@ -80,6 +80,7 @@ private:
 
     void append(const std::string& records, size_t count);
     LogBatch* take();
+    void claim_files();
     bool take_chunk(Chunk& chunk);
     void put_back(Chunk chunk);
     void reuse(std::string& records);
@@ -108,6 +109,7 @@ private:
     std::unordered_map<const SpoolFile*, size_t> counts_;  // records, as far as known
     Clock::time_point next_try_;                           // to write a file, after one couldn't be written
     bool is_told_ = false;
+    int claim_error_ = 0;
     std::array<size_t, reasons> lost_{};  // records, not told yet
     Clock::time_point next_report_;       // when they may be
 

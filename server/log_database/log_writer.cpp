@@ -46,7 +46,7 @@ bool LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& s
     range_ids_ = {};
     id_range_ = settings.id_range;
     refuses_foreign_bytes_ = false;
-    in_vain_since_.reset();
+    in_vain_since_ = Clock::now();
     state_ = State::asks_for_schema;
     while (!is_over() && !connection.must_end()) {
         if (state_ == State::asks_for_schema) {
@@ -56,6 +56,7 @@ bool LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& s
         } else if (LogBatch* batch = next_set_aside()) {
             store(set_aside_, {batch});
         } else {
+            in_vain_since_.reset();
             connection.wait_for_records(idle_time);
             wait();  // perhaps the connection has ended
         }

@@ -32,6 +32,8 @@ public:
     // Writes until the connection is lost or must end, or until another one may do better, as this one has
     // taken nothing for long. False: it is lost.
     bool serve(DatabaseConnection& connection, const LogWriterSettings& settings);
+    // Whether the last connection stored something, or had nothing to store.
+    bool was_useful() const { return !in_vain_since_; }
 
 private:
     using Answer = DatabaseConnection::Answer;
