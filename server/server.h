@@ -5,8 +5,8 @@
 #include <list>
 
 #include "connection/loop.h"
+#include "server/clients/listener.h"
 #include "server/configuration.h"
-#include "server/listener.h"
 #include "server/log_database.h"
 #include "server/service.h"
 

@@ -1,12 +1,12 @@
-#include "server/subscriptions.h"
+#include "server/clients/subscriptions.h"
 
 #include <random>
 #include <string>
 #include <utility>
 
-#include "server/client.h"
+#include "server/clients/client.h"
+#include "server/clients/message.h"
 #include "server/events.h"
-#include "server/message.h"
 
 // Of one client: they take memory.
 constexpr size_t most_interests = 102'400;

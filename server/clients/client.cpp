@@ -1,10 +1,10 @@
-#include "server/client.h"
+#include "server/clients/client.h"
 
 #include <algorithm>
 #include <string>
 
 #include "foundation/threads/seldom.h"
-#include "server/dispatcher.h"
+#include "server/clients/dispatcher.h"
 #include "server/events.h"
 #include "server/log_database.h"
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "connection/connlib.h"
-#include "server/message.h"
-#include "server/subscriptions.h"
+#include "server/clients/message.h"
+#include "server/clients/subscriptions.h"
 
 // Belongs to the listener thread.
 class CGQVMessageDispatcher {

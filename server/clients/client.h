@@ -5,7 +5,7 @@
 #include <string>
 
 #include "connection/handles.h"
-#include "server/subscriptions.h"
+#include "server/clients/subscriptions.h"
 
 class CGQVMessageDispatcher;
 

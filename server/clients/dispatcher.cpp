@@ -1,8 +1,8 @@
-#include "server/dispatcher.h"
+#include "server/clients/dispatcher.h"
 
 #include <string>
 
-#include "server/client.h"
+#include "server/clients/client.h"
 #include "server/events.h"
 #include "server/log_database.h"
 

@@ -1,4 +1,4 @@
-#include "server/listener.h"
+#include "server/clients/listener.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "server/subscriptions.h"
+#include "server/clients/subscriptions.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <memory>
 #include <string>
 
-#include "server/client.h"
-#include "server/dispatcher.h"
-#include "server/message.h"
+#include "server/clients/client.h"
+#include "server/clients/dispatcher.h"
+#include "server/clients/message.h"
 
 namespace {
 

@@ -10,11 +10,11 @@
 #include "connection/loop.h"
 #include "peers/agent_client.h"
 #include "server/application.h"
-#include "server/client.h"
-#include "server/dispatcher.h"
-#include "server/listening_ports.h"
+#include "server/clients/client.h"
+#include "server/clients/dispatcher.h"
+#include "server/clients/listening_ports.h"
+#include "server/clients/subscriptions.h"
 #include "server/service.h"
-#include "server/subscriptions.h"
 
 enum TGWorkMode : int { MODE_PRIMARY = 0, MODE_BACKUP = 1 };
 

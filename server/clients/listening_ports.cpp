@@ -1,4 +1,4 @@
-#include "server/listening_ports.h"
+#include "server/clients/listening_ports.h"
 
 #include <algorithm>
 #include <utility>

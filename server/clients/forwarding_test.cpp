@@ -15,8 +15,8 @@
 #include "connection/framing/packets.h"
 #include "connection/testing/application.h"
 #include "foundation/messages/GCMessage.h"
-#include "server/client.h"
-#include "server/dispatcher.h"
+#include "server/clients/client.h"
+#include "server/clients/dispatcher.h"
 #include "server/events.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "server/message.h"
+#include "server/clients/message.h"
 
 #include <gtest/gtest.h>
 
