@@ -1,6 +1,7 @@
 #include "workers/postgresql/binding.h"
 
 #include <algorithm>
+#include <regex>
 
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"
@@ -29,12 +30,31 @@ std::string with_numbers(std::string_view statement, int columns) {
     return number == columns ? result : "";
 }
 
+constexpr int rows_of_group = 20;  // more are hardly faster, and leave more rows over
+
+// The insert for a group of rows, with which the server has half the work. Empty for other statements, and
+// where a value might depend on the rows before.
+std::string for_group(const std::string& statement) {
+    static const std::regex insert_of_one(R"(\s*insert\s+into\s+[\w.]+\s*(?:\([\w\s,]+\)\s*)?)"
+                                          R"(values\s*(\((?:(?::\w+|nextval\('\w+'\))\s*[,)]\s*)+))",
+                                          std::regex::icase);
+    constexpr size_t longest = 5000;  // the expression takes stack for each character
+    std::smatch found;
+    if (statement.size() > longest || !std::regex_match(statement, found, insert_of_one)) return "";
+    std::string group = statement;
+    for (int row = 1; row < rows_of_group; row++)
+        group.append(1, ',').append(found[1].first, found[1].second);
+    return group;
+}
+
 }  // namespace
 
-DBBinding::DBBinding(DBConnection& connection) : connection_(connection), name_(connection.new_name()) {}
+DBBinding::DBBinding(DBConnection& connection)
+    : connection_(connection), name_(connection.new_name()), group_name_(connection.new_name()) {}
 
 DBBinding::~DBBinding() {
     if (prepared_) connection_.forget(name_);
+    if (takes_groups_) connection_.forget(group_name_);
 }
 
 bool DBBinding::Init(int columns, const char* statement, int) {
@@ -45,7 +65,12 @@ bool DBBinding::Init(int columns, const char* statement, int) {
         dberrlog("Binding: stmt='%s' has fewer than %d placeholders\n", statement, columns);
         return false;
     }
-    return prepared_ = connection_.prepare(name_, numbered);
+    prepared_ = connection_.prepare(name_, numbered);
+    const std::string group = for_group(statement_);
+    // Not inside a transaction, which a refusal would end.
+    takes_groups_ = prepared_ && !group.empty() && !connection_.IsFasterTogether() &&
+                    connection_.prepare(group_name_, with_numbers(group, rows_of_group * columns));
+    return prepared_;
 }
 
 bool DBBinding::SetRows(int rows) {
@@ -64,5 +89,12 @@ bool DBBinding::SetValue(int row, int column, const char* text, bool is_null) {
 }
 
 bool DBBinding::Execute(int rows) {
-    return connection_.execute(name_, columns_, rows, values_.data());
+    const char* const* next = values_.data();
+    if (const int groups = rows / rows_of_group;
+        takes_groups_ && groups > 0 && connection_.IsFasterTogether()) {
+        if (!connection_.execute(group_name_, rows_of_group * columns_, groups, next)) return false;
+        rows -= groups * rows_of_group;
+        next += groups * rows_of_group * columns_;
+    }
+    return rows == 0 || connection_.execute(name_, columns_, rows, next);
 }

@@ -24,8 +24,8 @@ public:
 
 private:
     DBConnection& connection_;
-    const std::string name_;
-    bool prepared_ = false;
+    const std::string name_, group_name_;
+    bool prepared_ = false, takes_groups_ = false;
     int columns_ = 0;
     std::string statement_;
     std::vector<const char*> values_;  // row after row; null: NULL

@@ -159,6 +159,32 @@ TEST(PostgresWorker, AnswersWaitingStatementsInOrder) {
                          {"drop table queue", {done}}});
 }
 
+// Inside a transaction most rows of a binding go in groups.
+TEST(PostgresWorker, StoresManyRowsInOrderOrNone) {
+    HubSide hub(WORKER);
+    std::vector<std::string> numbers;
+    for (int i = 0; i < 50; i++) numbers.push_back(std::to_string(i));
+    std::vector<std::vector<const char*>> rows;
+    for (const std::string& number : numbers) rows.push_back({number.c_str(), nullptr});
+    rows[49][1] = "last";
+    const Request all = rows_for(0, rows, true);
+    rows[30][0] = nullptr;
+    const Request one_is_wrong = rows_for(0, rows, true);
+    const Request counts = "select count(*) n, count(note) notes, sum(id * place) sum from many";
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create sequence places", {done}},
+                         {"create table many (place integer, id integer not null, note text)", {done}},
+                         {binding("insert into many (place,id,note) values (nextval('places'),:a,:b)",
+                                  {{"a", 3, 4}, {"b", 2, 40}}),
+                          {"MSG_CREATEDBIND 1"}},
+                         {one_is_wrong, {"MSG_ERROR 5 'ERROR:  null value"}},
+                         {counts, {"MSG_RETRIEVED2 1 n notes sum; 0 0 -", end}},
+                         {"alter sequence places restart", {done}},
+                         {all, {"MSG_SQLEXECUTED 1"}},
+                         {counts, {"MSG_RETRIEVED2 1 n notes sum; 50 1 41650", end}},
+                         {"drop table many; drop sequence places", {done}}});
+}
+
 // The server ends in the middle of a batch, and in the middle of a commit.
 TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
     const Request sees = "select id from survivors";
