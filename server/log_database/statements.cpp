@@ -174,13 +174,14 @@ LogStatements::LogStatements(DatabaseType engine, LogSchema schema, bool wide, b
 // ---- values ---------------------------------------------------------------------------------------------
 
 const char* LogStatements::date(time_t time) const {
-    if (time != last_time_ || !last_date_[0]) {  // many records of one second follow each other
+    Date& date = dates_[static_cast<size_t>(time) % dates_.size()];
+    if (date.time != time || !date.text[0]) {
         tm parts;
         gmtime_r(&time, &parts);
-        strftime(last_date_, sizeof last_date_, engine_.date, &parts);
-        last_time_ = time;
+        strftime(date.text, sizeof date.text, engine_.date, &parts);
+        date.time = time;
     }
-    return last_date_;
+    return date.text;
 }
 
 // As much of a text as a column takes, cut between two characters.

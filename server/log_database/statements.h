@@ -2,6 +2,7 @@
 // prepared statements with their values, and the questions about schema and message ids.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <span>
 #include <string>
@@ -69,6 +70,10 @@ private:
     const LogSchema schema_;
     const bool wide_, bound_;
     const std::string message_start_, attribute_start_;  // the inserts, up to their first value
-    mutable time_t last_time_ = 0;
-    mutable char last_date_[32] = "";
+
+    struct Date {
+        time_t time;
+        char text[32];
+    };
+    mutable std::array<Date, 8> dates_{};  // most records are of the last seconds
 };
