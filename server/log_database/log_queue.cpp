@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;
 constexpr size_t usual_memory = 4'000'000, most_memory = 64'000'000;
-constexpr size_t smallest_reused = 100'000, largest_reused = 1'000'000, most_reused = 16;
+constexpr size_t usual_chunk = 300'000, largest_reused = 2 * usual_chunk;  // bytes
+constexpr size_t most_reused = 50;  // chunks; as many come while the writer is busy with one transaction
 constexpr auto longest_in_memory = 1s, retry_time = 1s;
 constexpr auto report_delay = 1s, report_period = 60s;  // losses seldom come alone
 
@@ -67,6 +68,7 @@ void LogQueue::append(const std::string& records, size_t count) {
             chunks_.back().records = std::move(used_memory_.back());
             used_memory_.pop_back();
         }
+        chunks_.back().records.reserve(usual_chunk);
     }
     chunks_.back().records += records;
     chunks_.back().count += count;
@@ -101,7 +103,7 @@ bool LogQueue::take_chunk(Chunk& chunk) {
 
 // New memory costs the listener's thread more than all else here.
 void LogQueue::reuse(std::string& records) {
-    if (records.capacity() < smallest_reused || records.capacity() > largest_reused) return;
+    if (records.capacity() < usual_chunk || records.capacity() > largest_reused) return;
     records.clear();
     const std::lock_guard guard(lock_);
     if (used_memory_.size() < most_reused) used_memory_.push_back(std::move(records));
