@@ -33,8 +33,8 @@ struct std::hash<Interest> {
 // A client, and what it has asked for since it came, or since it last dropped all its subscriptions.
 struct Subscriber {
     CONN_HANDLE* connection;  // null: it wants nothing any more
+    uint64_t chosen_for = 0;  // a message
     std::unordered_set<Interest> interests{};
-    uint64_t chosen_for = 0;
 
     // True once for each message, so that a client that wants one for several reasons gets it once.
     bool choose_for(uint64_t message) { return connection && std::exchange(chosen_for, message) != message; }
