@@ -54,9 +54,12 @@ bool LogQueue::publish() {
     return std::exchange(is_waited_for_, false) || fills;
 }
 
-void LogQueue::put(const std::string& records) {
-    const std::lock_guard guard(lock_);
-    append(records, count_spool_records(records));
+void LogQueue::put(const std::string& records, bool to_file) {
+    {
+        const std::lock_guard guard(lock_);
+        append(records, count_spool_records(records));
+    }
+    if (to_file && Clock::now() >= next_try_) write_all();  // else tidy() does it
 }
 
 // Under the lock.
@@ -197,7 +200,7 @@ void LogQueue::postpone(const LogBatch& batch) {
     if (batch.file)
         files_.reorder(*batch.file, nullptr);
     else
-        put(batch.records);
+        put(batch.records, false);
     taken_.erase(find(batch));
 }
 

@@ -48,7 +48,8 @@ public:
     void remove(const LogBatch& batch);
     void split(const LogBatch& batch);  // of several records; two halves take its place, and go alone
 
-    void put(const std::string& records);  // as the newest, with their own times
+    // As the newest, with their own times. `to_file`: at once if there is room, as they come from one.
+    void put(const std::string& records, bool to_file);
     void postpone(const LogBatch& batch);  // behind all others
 
     // Moves to files what has waited for a second, or all when it is too much for memory, and tells what was

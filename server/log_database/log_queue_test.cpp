@@ -187,7 +187,7 @@ TEST_F(WaitingRecords, GoBehindTheOthersWhenPostponed) {
         add(queue, 1, 2000);
         if (has_files) queue.save();
         queue.postpone(*queue.next()[0]);
-        queue.put(queue.next()[0]->records);
+        queue.put(queue.next()[0]->records, has_files);
         queue.remove(*queue.next()[0]);
         EXPECT_EQ(drain(queue).front(), "1");
     }

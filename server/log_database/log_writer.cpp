@@ -262,7 +262,7 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
             return from.split(batch);
         case Step::set_aside:
             if (is_new) report_.set_aside(row_.message, batch.course.reason);
-            set_aside_.put(batch.records);
+            set_aside_.put(batch.records, batch.file != nullptr);
             return from.remove(batch);
         case Step::postponed:
             return from.postpone(batch);
