@@ -16,12 +16,13 @@ add_link_options(-Wl,--disable-new-dtags)
 # Some headers lie in the folder of the machine's architecture, though they are the same for all.
 add_compile_options(-idirafter /usr/include/x86_64-linux-gnu)
 
-# Not every kernel runs i386 programs. Emulated ones abort when a signal is to end them, show their command line,
-# and can't start others, so these tests are left out.
+# Not every kernel runs i386 programs. Emulated ones abort when a signal is to end them, or has interrupted a wait
+# for another thread, show their command line, and can't start others, so these tests are left out.
 execute_process(COMMAND /lib/ld-linux.so.2 --version RESULT_VARIABLE is_refused OUTPUT_QUIET ERROR_QUIET)
 if(is_refused OR CMAKE_CROSSCOMPILING_EMULATOR)
     set(CMAKE_CROSSCOMPILING_EMULATOR qemu-i386-static)
     string(JOIN ":" QUORVANE_TEST_FILTER "-HubTest.*" "BrisletTest.ChangesAHubThatRuns"
            "BrisletTest.EndsWhenTheServerIsSilentOrTheUserWantsIt" "LoopTest.ASignalHandlerEndsThePoll"
+           "*ASignalThatComesWithInputDoesNotHideIt/*_network"
            "DatabaseTest.SaysAtOnceWhyAWorkerCantBeStarted" "OracleWorker.NeedsNoClientLibraryToStart")
 endif()
