@@ -51,9 +51,9 @@ struct Consumer : TQVBaseConsumer {
 };
 
 template <class F>
-bool poll_until(F done) {
+bool poll_until(F done, int interval = 50) {
     for (const int64_t end = g_clock64() + patience; !done();)
-        if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, 50, nullptr) >= CONN_ERROR_INIT) return false;
+        if (g_clock64() > end || ConnPoll(CONN_POLL_ALL, interval, nullptr) >= CONN_ERROR_INIT) return false;
     return true;
 }
 
@@ -93,7 +93,8 @@ bool send_events(QVServerPair& hub, const Consumer& consumer, int count, const s
     constexpr size_t most_unsent = 1 << 20;
     for (int i = 1; i <= count; i++) {
         if (!send_event(hub, count > 1 ? text + ' ' + std::to_string(i) : text)) return false;
-        if (hub.unsent() > most_unsent && !poll_until([&] { return hub.unsent() == 0; })) return false;
+        // No event tells that it has left.
+        if (hub.unsent() > most_unsent && !poll_until([&] { return hub.unsent() == 0; }, 1)) return false;
     }
     const int before = consumer.confirmations;
     tell(hub, QVMSG_REGISTER);
