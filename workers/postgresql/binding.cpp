@@ -1,14 +1,12 @@
 #include "workers/postgresql/binding.h"
 
-#include <algorithm>
-#include <cctype>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"
 #include "workers/postgresql/connection.h"
+#include "workers/postgresql/plain_insert.h"
 
 namespace {
 
@@ -35,49 +33,19 @@ std::string with_numbers(std::string_view statement, int columns) {
 
 constexpr int rows_of_group = 20;  // more are hardly faster, and leave more rows over
 
-// The next piece of a statement, in lower case: a word, which may have dots, or else a single character.
-std::string next_piece(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-    const auto end =
-        std::find_if_not(text.begin(), text.end(), [](char c) { return is_word(c) || c == '.'; });
-    std::string piece(text.substr(0, std::max<size_t>(static_cast<size_t>(end - text.begin()), 1)));
-    text.remove_prefix(piece.size());
-    std::transform(piece.begin(), piece.end(), piece.begin(),
-                   [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-    return piece;
+// ":name"
+bool take_placeholder(std::string_view& text) {
+    size_t end = 1;
+    while (end < text.size() && is_word(text[end])) end++;
+    const bool is_there = end > 1 && text[0] == ':';
+    if (is_there) text.remove_prefix(end);
+    return is_there;
 }
 
-// The row in brackets of a plain insert of one, whose values are placeholders and the next numbers of
-// sequences. Empty for all else, as there a value might depend on the rows before.
-std::string_view row_of_insert(std::string_view text) {
-    const auto continues = [&text](std::initializer_list<std::string_view> pieces) {
-        return std::all_of(pieces.begin(), pieces.end(),
-                           [&text](std::string_view piece) { return next_piece(text) == piece; });
-    };
-    if (!continues({"insert", "into"}) || !is_word(next_piece(text)[0])) return {};
-    std::string piece = next_piece(text);
-    if (piece == "(") {  // the columns
-        while (is_word((piece = next_piece(text))[0]) || piece == ",") {
-        }
-        if (piece != ")") return {};
-        piece = next_piece(text);
-    }
-    if (piece != "values") return {};
-    const std::string_view row = text;
-    if (!continues({"("})) return {};
-    do {
-        piece = next_piece(text);
-        const bool is_number = piece == "nextval" && continues({"(", "'"});
-        if ((!is_number && piece != ":") || !is_word(next_piece(text)[0])) return {};
-        if (is_number && !continues({"'", ")"})) return {};
-        piece = next_piece(text);
-    } while (piece == ",");
-    return piece == ")" && next_piece(text).empty() ? row : std::string_view();
-}
-
-// The insert for a group of rows, with which the server has half the work; empty where there is none.
+// The insert for a group of rows, with which the server has half the work; empty where there is none, as a
+// value might depend on the rows before.
 std::string for_group(const std::string& statement) {
-    const std::string_view row = row_of_insert(statement);
+    const std::string_view row = row_of_insert(statement, take_placeholder);
     if (row.empty()) return "";
     std::string group = statement;
     for (int i = 1; i < rows_of_group; i++) group.append(1, ',').append(row);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
@@ -51,6 +52,14 @@ bool is_one_command(std::string_view sql) {
     });
 }
 
+// And not what the columns are, or how a text is understood.
+bool only_changes_rows(const char* sql) {
+    return begins_with(sql, {"insert", "update", "delete"}) && is_one_command(sql);
+}
+
+constexpr size_t most_inserts = 10;    // that are prepared in a transaction
+constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its while
+
 }  // namespace
 
 std::unique_ptr<IDBConnection> DBManager::CreateConnection() {
@@ -94,6 +103,10 @@ bool DBConnection::succeeded(const PGresult* result) {
 Postgres<PGresult> DBConnection::run(const char* sql) {
     status_.clear();
     result_.Release();
+    if (!inserts_.empty() && !only_changes_rows(sql))
+        for (const auto& [insert, name] : std::exchange(inserts_, {}))
+            if (!name.empty()) forgotten_.push_back(name);
+    deallocate_forgotten();
     const bool had_failed = PQtransactionStatus(connection_.get()) == PQTRANS_INERROR;
     Postgres<PGresult> result(PQexec(connection_.get(), sql));
     if (const auto status = PQresultStatus(result.get());
@@ -180,21 +193,22 @@ bool DBConnection::SetBlobValue(const char* table, const char* column, const cha
 
 // ---- many at once -------------------------------------------------------------------------------
 
-void DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send,
-                            const std::function<bool(Postgres<PGresult>)>& answered) {
+size_t DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send,
+                              const std::function<bool(Postgres<PGresult>)>& answered) {
     PGconn* connection = connection_.get();
     PQenterPipelineMode(connection);
-    for (size_t i = 0; i < count && send(i); i++) {
-    }
+    size_t sent = 0;
+    while (sent < count && send(sent)) sent++;
     PQpipelineSync(connection);
     bool wanted = true;
-    for (size_t i = 0; i < count; i++) {
+    for (size_t i = 0; i < sent; i++) {
         Postgres<PGresult> result(PQgetResult(connection));
         if (result) PQclear(PQgetResult(connection));  // the end of this command's answer
         if (wanted) wanted = answered(std::move(result));
     }
     PQclear(PQgetResult(connection));  // of the synchronisation
     PQexitPipelineMode(connection);
+    return sent;
 }
 
 // Outside of a transaction a failure would undo what was answered before it.
@@ -204,16 +218,31 @@ bool DBConnection::IsFasterTogether() {
 
 void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
                                    const std::function<bool(bool succeeded)>& done) {
-    const auto fits = [](const char* sql) {
-        return begins_with(sql, {"insert", "update", "delete"}) && is_one_command(sql);
-    };
-    const auto count = static_cast<size_t>(std::ranges::find_if_not(statements, fits) - statements.begin());
+    const auto count =
+        static_cast<size_t>(std::ranges::find_if_not(statements, only_changes_rows) - statements.begin());
     if (count < 2) return;
     status_.clear();
     result_.Release();
+    // Inserts that differ in their literals only are prepared, which takes a third of the server's time. A
+    // new one waits until it is the first here, so that nothing before it hears of its failure.
+    const auto is_known = [&](size_t i) {
+        return insert_.read(statements[i]) && inserts_.contains(insert_.statement());
+    };
+    const auto is_worth_preparing = [&](size_t i) {  // the one that was read
+        return !insert_.statement().empty() && inserts_.size() < most_inserts && count - i >= enough_inserts;
+    };
+    if (!is_known(0) && is_worth_preparing(0) && !prepare_insert()) {
+        done(false);
+        return;
+    }
     pipeline(
         count,
         [&](size_t i) {
+            if (!is_known(i) && is_worth_preparing(i)) return 0;
+            const auto prepared = inserts_.find(insert_.statement());
+            if (prepared != inserts_.end() && !prepared->second.empty())
+                return send(prepared->second, static_cast<int>(insert_.values().size()),
+                            insert_.values().data());
             return PQsendQueryParams(connection_.get(), statements[i], 0, nullptr, nullptr, nullptr, nullptr,
                                      0);
         },
@@ -221,6 +250,18 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
             const bool ok = succeeded(result.get());
             return done(ok) && ok;  // the server skips what follows a failure
         });
+}
+
+bool DBConnection::prepare_insert() {
+    std::string name = new_name();
+    if (!prepare(name, insert_.statement())) return false;
+    // Only a literal is read with regard to the fields that an interval column has: "5" as hours, say.
+    constexpr Oid interval = 1186;
+    const Postgres<PGresult> description(PQdescribePrepared(connection_.get(), name.c_str()));
+    for (int i = 0; i < PQnparams(description.get()) && !name.empty(); i++)
+        if (PQparamtype(description.get(), i) == interval) forgotten_.push_back(std::exchange(name, {}));
+    inserts_.emplace(insert_.statement(), name);
+    return true;
 }
 
 // ---- bindings -----------------------------------------------------------------------------------
@@ -242,10 +283,17 @@ bool DBConnection::prepare(const std::string& name, const std::string& statement
 
 void DBConnection::forget(const std::string& name) {
     forgotten_.push_back(name);
-    if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR) return;
-    for (const std::string& forgotten : forgotten_)
-        PQclear(PQexec(connection_.get(), ("DEALLOCATE " + forgotten).c_str()));
-    forgotten_.clear();
+    deallocate_forgotten();
+}
+
+void DBConnection::deallocate_forgotten() {
+    if (PQtransactionStatus(connection_.get()) != PQTRANS_IDLE) return;
+    for (const std::string& name : std::exchange(forgotten_, {}))
+        PQclear(PQexec(connection_.get(), ("DEALLOCATE " + name).c_str()));
+}
+
+int DBConnection::send(const std::string& name, int columns, const char* const* values) {
+    return PQsendQueryPrepared(connection_.get(), name.c_str(), columns, values, nullptr, nullptr, 0);
 }
 
 bool DBConnection::execute(const std::string& name, int columns, int rows, const char* const* values) {
@@ -261,11 +309,8 @@ bool DBConnection::execute(const std::string& name, int columns, int rows, const
         return true;
     }
     bool ok = true;
-    pipeline(
-        static_cast<size_t>(rows),
-        [&](size_t i) {
-            return PQsendQueryPrepared(connection_.get(), name.c_str(), columns, row(i), nullptr, nullptr, 0);
-        },
+    const size_t sent = pipeline(
+        static_cast<size_t>(rows), [&](size_t i) { return send(name, columns, row(i)); },
         [&](Postgres<PGresult> result) { return ok = succeeded(result.get()); });
-    return ok;
+    return ok && (sent == static_cast<size_t>(rows) || succeeded(nullptr));
 }

@@ -2,11 +2,13 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
 #include "foundation/version.h"
 #include "workers/framework/status.h"
+#include "workers/postgresql/plain_insert.h"
 #include "workers/postgresql/result.h"
 
 class DBManager : public IDBManager {
@@ -52,16 +54,21 @@ public:
     bool execute(const std::string& name, int columns, int rows, const char* const* values);
 
 private:
-    // Sends `count` commands before it reads the first answer; `answered` hears of each until it answers
-    // false.
-    void pipeline(size_t count, const std::function<int(size_t)>& send,
-                  const std::function<bool(Postgres<PGresult>)>& answered);
-    Postgres<PGresult> run(const char* sql);  // nothing after a failure
-    bool succeeded(const PGresult* result);   // else the status tells why
+    // Sends up to `count` commands, until `send` answers 0, before it reads the first answer; `answered`
+    // hears of each until it answers false. How many were sent.
+    size_t pipeline(size_t count, const std::function<int(size_t)>& send,
+                    const std::function<bool(Postgres<PGresult>)>& answered);
+    bool prepare_insert();  // the last one that was read
+    void deallocate_forgotten();
+    int send(const std::string& name, int columns, const char* const* values);  // 0: failed
+    Postgres<PGresult> run(const char* sql);                                    // nothing after a failure
+    bool succeeded(const PGresult* result);                                     // else the status tells why
 
     Postgres<PGconn> connection_;
     DBStatus status_;
     DBResult result_;
     int names_ = 0;
-    std::vector<std::string> forgotten_;  // which a failed transaction doesn't let go yet
+    PlainInsert insert_;                          // the last one that was read
+    std::map<std::string, std::string> inserts_;  // prepared in this transaction, by name; "": goes as it is
+    std::vector<std::string> forgotten_;          // which go between transactions, as they could fail
 };

@@ -159,6 +159,68 @@ TEST(PostgresWorker, AnswersWaitingStatementsInOrder) {
                          {"drop table queue", {done}}});
 }
 
+// The same insert many times, which the server then gets prepared, does what it does alone.
+TEST(PostgresWorker, UnderstandsWaitingInsertsAsSingleOnes) {
+    HubSide hub(WORKER);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create sequence numbers", {done}},
+                         {"create table kinds (number smallint, name varchar(20), at timestamp, size "
+                          "numeric(9, 1), span interval hour, "
+                          "yes boolean, id integer default nextval('numbers'))",
+                          {done}}});
+    const auto answer_to = [&hub](const char* sql) {
+        hub.send(sql);
+        return hub.hear();
+    };
+    const auto stored = [&] {
+        const std::string rows = answer_to("select distinct number, name, at, size, span, yes from kinds");
+        EXPECT_TRUE(rows.starts_with(empty) || hub.hear() == end);
+        return rows;
+    };
+    constexpr int count = 50;
+    for (const char* sql : {
+             "insert into kinds values (-12, 'it''s', '2026-01-31 23:59:59', 1)",
+             "INSERT INTO public.kinds (name, id) VALUES ( E'C:\\\\temp\\\\''$1' , nextval('numbers'))",
+             "insert into kinds (name) values ('C:\\temp')",
+             "insert into kinds (name) values (E'a\\tb')",
+             "insert into kinds (name) values ('a; b')",
+             "insert into kinds (name) values ('a' 'b')",
+             "insert into kinds (name) values ('a'\n'b')",
+             "insert into kinds (name) values (U&'d\\0061ta')",
+             "insert into kinds (name) values ($$a$$)",
+             "insert into kinds (name) values ('a' || 1)",
+             "insert into kinds (name, number) values (007, '7')",
+             "insert into kinds (size, number) values (2147483648, 1.5)",
+             "insert into kinds (size) values (1e3)",
+             "insert into kinds (yes) values ('on')",
+             "insert into kinds (yes) values (1)",
+             "insert into kinds (at) values (20260131)",
+             "insert into kinds (span, number) values ('5', 1)",
+             "insert into kinds (number) values (32768)",
+             "insert into kinds (number) values ('1.5')",
+             "insert into kinds (name) values ('more than twenty characters')",
+             "insert into kinds (name) values ('a'), ('b')",
+             "insert into kinds (name) values ('a') returning id",
+             "insert into kinds (nothing) values (1)",
+         }) {
+        std::string expected = answer_to(sql);
+        expected.erase(std::min(expected.find('\n'), expected.size()));  // the place in the statement
+        const std::string row = stored();
+        EXPECT_EQ(answer_to("truncate kinds"), done);
+        EXPECT_EQ(answer_to("begin"), done);
+        hub.send("do 'begin perform pg_sleep(0.05); end'");  // meanwhile the others come
+        for (int i = 0; i < count; i++) hub.send(sql);
+        EXPECT_EQ(hub.hear(), done);
+        EXPECT_THAT(hub.hear(), testing::StartsWith(expected)) << sql;
+        for (int i = 1; i < count; i++)
+            EXPECT_THAT(hub.hear(), testing::StartsWith(expected.substr(0, done.size()))) << sql;
+        EXPECT_THAT(answer_to("commit"), testing::StartsWith(expected == done ? done : "MSG_ERROR 37"));
+        EXPECT_EQ(stored(), row) << sql;
+        EXPECT_EQ(answer_to("truncate kinds"), done);
+    }
+    expect_answers(hub, {{"drop table kinds; drop sequence numbers", {done}}});
+}
+
 // Inside a transaction most rows of a binding go in groups.
 TEST(PostgresWorker, StoresManyRowsInOrderOrNone) {
     HubSide hub(WORKER);
