@@ -5,11 +5,16 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
+#include <cstring>
 #include <future>
 #include <system_error>
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "foundation/text/print_hook.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 thread_local Loop* current_loop = nullptr;
@@ -65,33 +70,26 @@ Timer Loop::after(int milliseconds, std::function<void()> work) {
 // ---- the loop's thread ----------------------------------------------------------------------------------
 
 Loop::Loop() {
-    open();
+    if (open()) return;
+    current_loop = nullptr;
+    throw std::system_error(EMFILE, std::generic_category(), "network loop");
 }
 
-Loop::Loop(const char* name) {
-    std::promise<void> opened;
-    thread_ = std::thread([this, name = std::string(name), &opened] {
+Loop::Loop(const char* name, std::function<void()> serve) {
+    thread_ = std::thread([this, name = std::string(name), serve = std::move(serve)] {
         pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-        try {
-            open();
-        } catch (...) {
-            return opened.set_exception(std::current_exception());
-        }
-        opened.set_value();
+        wait_for_descriptors(name);
+        do_posted();  // what it is told first may be to end
+        if (serve) serve();
         while (!is_ending_) poll(3'600'000);
         close();
     });
-    try {
-        opened.get_future().get();
-    } catch (...) {
-        thread_.join();
-        throw;
-    }
 }
 
 Loop::~Loop() {
     if (thread_.joinable()) {
-        post([this] { is_ending_ = true; });
+        is_ending_ = true;
+        wake();
         thread_.join();
     } else {
         close();
@@ -103,7 +101,7 @@ Loop* Loop::current() {
     return current_loop;
 }
 
-void Loop::open() {
+bool Loop::open() {
     owner_ = std::this_thread::get_id();
     current_loop = this;
     if (!ConnThreadHasInstance())
@@ -121,11 +119,20 @@ void Loop::open() {
         return 0;
     };
     if (ConnThreadHasInstance() &&
-        ConnCreateConnection(&create, on_event, wake_fd_, 1, 0, &wake_handle_) == CONN_SUCCESS)
-        return;
-    close();
-    ::close(wake_fd_);
-    throw std::system_error(EMFILE, std::generic_category(), "network loop");
+        ConnCreateConnection(&create, on_event, wake_fd_, 1, 0, &wake_handle_) == CONN_SUCCESS) {
+        is_awake_ = false;
+        return true;
+    }
+    if (std::exchange(owns_instance_, false)) ConnCleanup(nullptr);
+    ::close(std::exchange(wake_fd_, -1));
+    return false;
+}
+
+void Loop::wait_for_descriptors(const std::string& name) {
+    for (bool is_told = false; !open() && !is_ending_; std::this_thread::sleep_for(100ms))
+        if (!std::exchange(is_told, true))
+            comlib_printf(2107, "Connections have to wait: %s (%d times)\n",
+                          (name + ": " + std::strerror(EMFILE)).c_str(), 1);
 }
 
 void Loop::close() {

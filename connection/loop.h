@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -35,10 +36,13 @@ private:
 
 class Loop {
 public:
-    // Throws std::system_error when no descriptor is left.
-    Loop();                           // of the calling thread, on the instance it has or a new one
-    explicit Loop(const char* name);  // of a new thread, served until the destructor
-    ~Loop();                          // does what was posted, then cleans up and joins
+    // Of the calling thread, on the instance it has or a new one. Throws std::system_error when no
+    // descriptor is left.
+    Loop();
+    // Of a new thread, served until the destructor, or by `serve`, which polls and returns when told to.
+    // While no descriptor is left, the thread waits for one, and with it what is posted.
+    explicit Loop(const char* name, std::function<void()> serve = {});
+    ~Loop();  // does what was posted, then cleans up and joins
     Loop(const Loop&) = delete;
     Loop& operator=(const Loop&) = delete;
 
@@ -58,19 +62,20 @@ public:
     void poll(int milliseconds);
 
 private:
-    void open();
+    bool open();
     void close();
+    void wait_for_descriptors(const std::string& name);
     bool has_work();
     void do_posted();
 
-    std::thread::id owner_;
+    std::atomic<std::thread::id> owner_;
     int wake_fd_ = -1;
     CONN_HANDLE* wake_handle_ = nullptr;
     bool owns_instance_ = false;
-    int depth_ = 0;                       // of polls within polls
-    std::atomic<bool> is_awake_ = false;  // a wake-up is on its way
+    int depth_ = 0;                      // of polls within polls
+    std::atomic<bool> is_awake_ = true;  // it looks for work anyway, or a wake-up is on its way
     std::mutex lock_;
     std::vector<std::function<void()>> posted_;
-    bool is_ending_ = false;
+    std::atomic<bool> is_ending_ = false;
     std::thread thread_;
 };

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <chrono>
 #include <csignal>
-#include <system_error>
 #include <thread>
 
 namespace {
@@ -76,7 +75,7 @@ TEST(LoopTest, ASignalHandlerEndsThePoll) {
     std::signal(SIGUSR1, before);
 }
 
-TEST(LoopTest, WithoutDescriptorsThereIsNone) {
+TEST(LoopTest, WhatIsPostedWaitsForDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer needs a pipe to look at an object";
 #endif
@@ -88,10 +87,17 @@ TEST(LoopTest, WithoutDescriptorsThereIsNone) {
     for (const rlim_t left : {0, 1}) {
         const rlimit tight{static_cast<rlim_t>(next) + left, limit.rlim_max};
         setrlimit(RLIMIT_NOFILE, &tight);
-        EXPECT_THROW(Loop("worker"), std::system_error) << left;
+        bool is_done = false;
+        {
+            Loop("ends before").post([&] { is_done = true; });
+        }
+        EXPECT_TRUE(is_done);
+        Loop waits("waits");
+        waits.post([&] { is_done = Timer(waits.after(1000, [] {})).is_running(); });
+        setrlimit(RLIMIT_NOFILE, &limit);
+        waits.call([] {});
+        EXPECT_TRUE(is_done);
     }
-    setrlimit(RLIMIT_NOFILE, &limit);
-    Loop("worker").call([] {});
 }
 
 }  // namespace

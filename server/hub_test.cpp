@@ -1,5 +1,6 @@
 // The hub as its users meet it: a process of its own, and clients that know only the bytes on the wire.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <chrono>
@@ -376,6 +377,34 @@ TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
     const auto above = hub_with(key);
     EXPECT_TRUE(wait_until([&] { return above->said(registration); })) << log();
     EXPECT_FALSE(impostor->said(registration));
+}
+
+TEST_F(HubTest, ForwardsWhileItHasNoDescriptorLeftForAnythingNew) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer needs a pipe to look at an object";
+#endif
+    StandInHub above;
+    Client subscriber(port), sender(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    sender.confirm();
+    rlimit before{};
+    ASSERT_EQ(prlimit(hub->id(), RLIMIT_NOFILE, nullptr, &before), 0);
+    const string descriptors = "/proc/" + std::to_string(hub->id()) + "/fd/";
+    rlimit none{0, before.rlim_max};
+    while (std::filesystem::is_symlink(descriptors + std::to_string(none.rlim_cur))) none.rlim_cur++;
+    ASSERT_EQ(prlimit(hub->id(), RLIMIT_NOFILE, &none, nullptr), 0);
+
+    configure("options#messages#db_storage=true\n" + with_log_to(above.port(), folder));
+    service->signal(SIGHUP);
+    for (const char* thread : {"log network", "TarnwickThread"})
+        EXPECT_TRUE(hub_says("Connections have to wait: " + string(thread)));
+    sender.send(message(500));
+    EXPECT_EQ(subscriber.read(), message(500));
+
+    ASSERT_EQ(prlimit(hub->id(), RLIMIT_NOFILE, &before, nullptr), 0);
+    EXPECT_TRUE(above.admit());
+    EXPECT_TRUE(hub_says("Cannot connect to Tarnwick"));
 }
 
 TEST_F(HubTest, ASubscriberThatStopsReadingHoldsUpNobodyAndMissesNothing) {

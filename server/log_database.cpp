@@ -2,9 +2,8 @@
 
 #include <chrono>
 #include <cstring>
-#include <future>
 #include <map>
-#include <thread>
+#include <optional>
 
 #include "configuration/cfgobject.h"
 #include "connection/loop.h"
@@ -74,21 +73,13 @@ public:
           set_aside_(second_queue_name(*settings.application), Step::sample),
           writer_(queue_, set_aside_, filter_, settings.application->DBID, tell) {
         take(settings, options);
-        std::promise<Loop*> started;
-        thread_ = std::thread([this, &started] {
-            pthread_setname_np(pthread_self(), "TarnwickThread");
-            Loop loop;
-            started.set_value(&loop);
-            run();
-        });
-        loop_ = started.get_future().get();
+        loop_.emplace("TarnwickThread", [this] { run(); });
     }
     ~Thread() override {
         loop_->post([this] {
             is_ending_ = true;
             end_ = std::min(Clock::now() + last_answers_time, end_deadline());
         });
-        thread_.join();
     }
 
     void follow(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
@@ -117,7 +108,6 @@ private:
     LogQueue queue_, set_aside_;
     CGQVFilterManager filter_;
     LogWriter writer_;
-    Loop* loop_ = nullptr;
 
     LogDatabaseSettings settings_;
     LogDatabaseOptions options_{};
@@ -130,7 +120,7 @@ private:
     milliseconds retry_time_ = first_retry_time;              // grows while no connection is of use
     std::map<std::string, Clock::time_point> next_failures_;  // when each may be told again
 
-    std::thread thread_;
+    std::optional<Loop> loop_;
 };
 
 // ---- settings -------------------------------------------------------------------------------------------
