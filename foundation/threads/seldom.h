@@ -21,6 +21,11 @@ public:
         count_ += times;
         return count_ > 0 && left_ > 0 && left_-- ? std::exchange(count_, 0) : 0;
     }
+    // At the end, when there is no later: how often it was left untold.
+    int rest() {
+        const std::lock_guard guard(lock_);
+        return std::exchange(count_, 0);
+    }
 
 private:
     const int most_;

@@ -6,6 +6,10 @@ namespace {
 constexpr auto period = std::chrono::minutes(1);
 }
 
+RefusalReport::~RefusalReport() {
+    tell_more(aside_.rest());
+}
+
 void RefusalReport::refused() {
     if (Clock::now() >= next_alarm_) give_alarm();  // single refused records may come all the time
 }
@@ -32,12 +36,16 @@ void RefusalReport::stored() {
 void RefusalReport::set_aside(const TLogMessage& record, const std::string& reason) {
     reason_ = reason;
     const int count = aside_.happened();
-    if (count > 1) events().message(11008, count - 1, reason.c_str());
+    tell_more(count - 1);
     if (count > 0) events().message(11007, record.ID, record.appname, reason.c_str(), record.text);
 }
 
 void RefusalReport::tell_rest() {
-    if (const int count = aside_.happened(0)) events().message(11008, count, reason_.c_str());
+    tell_more(aside_.happened(0));
+}
+
+void RefusalReport::tell_more(int count) const {
+    if (count > 0) events().message(11008, count, reason_.c_str());
 }
 
 void RefusalReport::dropped(const TLogMessage& record, const std::string& reason) {

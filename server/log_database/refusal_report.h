@@ -13,17 +13,19 @@ class RefusalReport {
 public:
     using Alarm = std::function<void(int event, const char* text)>;  // for the log and for subscribers
     explicit RefusalReport(Alarm alarm) : alarm_(std::move(alarm)) {}
+    ~RefusalReport();  // tells what was only counted
 
     void refused();                                 // a record or several, whatever becomes of them
     void takes_nothing(const std::string& reason);  // again and again, until something is stored
     void stored();
     void set_aside(const TLogMessage& record, const std::string& reason);
     void dropped(const TLogMessage& record, const std::string& reason);
-    void tell_rest();  // to be called now and then: what was only counted
+    void tell_rest();  // likewise, once the minute is over: to be called now and then
 
 private:
     using Clock = std::chrono::steady_clock;
     void give_alarm();
+    void tell_more(int count) const;
 
     const Alarm alarm_;
     bool is_alarm_given_ = false;  // and not taken back
