@@ -245,6 +245,11 @@ void conn_set_select_hooks(conn_preselect_hook_t preproc, conn_postselect_hook_t
 int conn_set_non_blocking(int sd, int flag);
 int conn_set_nodelay(int sd, int flag);
 size_t conn_unacknowledged(int fd);  // bytes that were sent, and that the peer's system hasn't confirmed
+struct ConnArrived {
+    uint64_t bytes, packets;  // since the connection began
+    uint64_t unread;          // of the bytes
+};
+ConnArrived conn_arrived(int fd);
 int conn_get_tos(int sd);
 int conn_set_tos(int sd, int tos);
 int conn_gethostbyname(sockaddr_in* sin, const char* hostname, int port);

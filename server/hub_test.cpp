@@ -546,7 +546,7 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     EXPECT_FALSE(serves());
 }
 
-// Their systems hold most of it until the hub has room.
+// Their systems hold most of it until the hub has room, and one is far away.
 TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
     end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
@@ -554,7 +554,8 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
     configure();
     service->signal(SIGHUP);
     const string event = message(500, {big_endian(4, 15) + 'B' + big_endian(4, 9000) + string(9000, 'x')});
-    constexpr size_t count = 100;
+    constexpr size_t count = 100, far_count = 27;
+    constexpr unsigned far_rate = 180'000;
     const std::function<void()> ends[] = {[&] { hub->signal(SIGTERM); },
                                           [&] { agent.ask_for(APP_RUNMODE_BACKUP); }};
     for (const auto& end : ends) {
@@ -562,17 +563,20 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
         ASSERT_TRUE(hub_says("Application started"));
         ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
         Client subscriber(port), stuck(port), senders[3]{Client(port), Client(port), Client(port)};
+        Client far_sender(port, far_rate);
         for (Client* each : {&subscriber, &stuck}) {
             each->send(message(202, {number(14, 500)}));
             each->confirm();
         }
         for (Client& sender : senders) sender.confirm();
+        far_sender.confirm();
         hub->signal(SIGSTOP);
+        for (size_t i = 0; i < far_count; i++) ASSERT_TRUE(far_sender.send(event));
         for (Client& sender : senders)
             for (size_t i = 0; i < count; i++) ASSERT_TRUE(sender.send(event));
         end();
         hub->signal(SIGCONT);
-        EXPECT_EQ(subscriber.read_until("").size(), count * std::size(senders));
+        EXPECT_EQ(subscriber.read_until("").size(), count * std::size(senders) + far_count);
         end_hub();
         EXPECT_THAT(log(), HasSubstr("1 clients had not taken all their messages"));
     }

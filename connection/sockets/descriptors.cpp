@@ -1,8 +1,8 @@
 // Helpers for bare sockets, whoever owns them, and for the names of hosts.
 #include <fcntl.h>
 #include <linux/sockios.h>
+#include <linux/tcp.h>
 #include <netinet/ip.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -54,6 +54,15 @@ int conn_set_nodelay(int sd, int flag) {
 size_t conn_unacknowledged(int fd) {
     int size = 0;
     return ioctl(fd, SIOCOUTQ, &size) == 0 ? static_cast<size_t>(size) : 0;
+}
+
+ConnArrived conn_arrived(int fd) {
+    int unread = 0;
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size);
+    ioctl(fd, SIOCINQ, &unread);
+    return {info.tcpi_bytes_received, info.tcpi_data_segs_in, static_cast<uint64_t>(unread)};
 }
 
 int conn_get_tos(int sd) {

@@ -32,12 +32,19 @@ inline std::string frame(const std::string& message) {
 
 class MessageClient {
 public:
-    explicit MessageClient(int port) {
+    // `rate`: of the network between the two, in bytes a second; 0: as fast as it is.
+    explicit MessageClient(int port, unsigned rate = 0) {
         const timeval patience{20, 0};
         const int on = 1;
         setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
         setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        if (rate) {
+            const int packet = 1400, buffer = 1 << 20;
+            setsockopt(socket_, IPPROTO_TCP, TCP_MAXSEG, &packet, sizeof packet);
+            setsockopt(socket_, SOL_SOCKET, SO_SNDBUF, &buffer, sizeof buffer);
+            setsockopt(socket_, SOL_SOCKET, SO_MAX_PACING_RATE, &rate, sizeof rate);
+        }
         sockaddr_in to{};
         to.sin_family = AF_INET;
         to.sin_port = htons(static_cast<uint16_t>(port));

@@ -16,6 +16,7 @@ constexpr auto time_of_others = 1s;  // of the time to end: what clients leave t
 constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it, if
                                   // send-timeout isn't longer
 constexpr auto patience_at_end = 1s;  // likewise
+constexpr auto time_to_take_in = 4s;  // what clients had sent before this server became the backup
 
 // What clients can't take from each other and from the server, however many there are.
 constexpr CONNLIB_LIMITS client_limits = {
@@ -112,7 +113,7 @@ bool CGQVNetListener::set_mode(TGWorkMode mode) {
     if (loop_)
         loop_->post([this] {
             if (mode_ != MODE_BACKUP) return;
-            take_in_what_was_sent();
+            take_in_what_was_sent(steady_clock::now() + time_to_take_in);
             if (mode_ == MODE_BACKUP) disconnect_clients();  // it may have been switched back meanwhile
         });
     return true;
@@ -131,7 +132,7 @@ void CGQVNetListener::send_own_event(int id, std::string text) {
 void CGQVNetListener::close() {
     const auto latest = end_deadline() + extra_time_to_end - time_of_others;
     ports_.close();
-    take_in_what_was_sent();
+    take_in_what_was_sent(latest - patience_at_end);
     disconnect_clients();
 
     size_t left = 0;  // of the clients: those who stand still, or are too slow
@@ -153,18 +154,32 @@ void CGQVNetListener::close() {
     signs_of_life_.reset();
 }
 
-// What clients had sent before they are disconnected still goes to others. Their systems send the rest of it
-// only when there is room here, so that it has all come when nothing comes for a moment.
-void CGQVNetListener::take_in_what_was_sent() {
-    constexpr auto moment = 20ms;
-    const auto latest = steady_clock::now() + 1s;
-    for (auto last = steady_clock::now(); steady_clock::now() < latest;) {
-        const bool has_come = ConnPoll(CONN_POLL_ALL, moment / 1ms, nullptr) == CONN_SUCCESS;
-        const auto now = steady_clock::now();
-        if (has_come)
-            last = now;
-        else if (now - last >= moment)
-            return;
+// What clients had sent before they are disconnected still goes to others. Their systems hold the rest of it,
+// and send that in full packets, as fast as there is room here. So whoever sends none of these while all is
+// read has only new messages, as has who sends more than a system holds.
+void CGQVNetListener::take_in_what_was_sent(steady_clock::time_point latest) {
+    constexpr auto moment = 250ms;                         // in which a lost packet has come again
+    constexpr uint64_t full = 1000, most_held = 16 << 20;  // bytes
+    struct Sender {
+        CONN_HANDLE* client;
+        uint64_t read, packets, most;
+    };
+    std::vector<Sender> senders;
+    for (const auto& [client, proxy] : clients_) {
+        const ConnArrived now = conn_arrived(number_of(client));
+        senders.push_back({client, now.bytes - now.unread, now.packets, now.bytes + most_held});
+    }
+    const auto has_sent_all = [this](Sender& sender) {
+        const ConnArrived now = conn_arrived(number_of(sender.client));
+        const uint64_t bytes = now.bytes - std::exchange(sender.read, now.bytes - now.unread);
+        const uint64_t packets = now.packets - std::exchange(sender.packets, now.packets);
+        return !clients_.contains(sender.client) || sender.read >= sender.most ||
+               (!now.unread && bytes <= packets * full);
+    };
+    while (!senders.empty() && steady_clock::now() < latest) {
+        for (const auto look = steady_clock::now() + moment; steady_clock::now() < look;)
+            ConnPoll(CONN_POLL_ALL, moment / 10ms, nullptr);
+        std::erase_if(senders, has_sent_all);
     }
 }
 

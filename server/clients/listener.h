@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <unordered_map>
@@ -39,7 +40,7 @@ public:
 private:
     using CGService::create;
     void close();
-    void take_in_what_was_sent();
+    void take_in_what_was_sent(std::chrono::steady_clock::time_point latest);
 
     int eventsHandler(CONN_EVENT* event);
     int accept(CONN_HANDLE* connection);
