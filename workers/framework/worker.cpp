@@ -93,7 +93,7 @@ void Worker::work() {
 
 bool Worker::work_together() {
     if (requests_.size() < 2 || !database_.is_faster_together()) return false;
-    constexpr size_t enough = 250;
+    constexpr size_t enough = 1000;
     std::vector<const char*> statements;
     for (const MessageOwner& request : requests_) {
         const char* sql = request && request->msg_id == MSG_EXECSQL
