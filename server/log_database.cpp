@@ -85,9 +85,7 @@ public:
     void follow(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
         loop_->post([=, this] { take(now, options); });
     }
-    void store(std::string_view packed_record) {
-        if (queue_.add(packed_record)) loop_->wake();
-    }
+    void store(std::string_view packed_record) { queue_.add(packed_record); }
     void flush() {
         if (queue_.publish()) loop_->wake();
     }

@@ -1,10 +1,10 @@
 #include "foundation/containers/spool_file.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <array>
 #include <cerrno>
 #include <cstdint>
 #include <utility>
@@ -13,15 +13,6 @@
 
 namespace {
 constexpr uint8_t marker = 0xFF;
-constexpr size_t head_size = 5;
-
-std::array<char, head_size> record_head(size_t length) {
-    std::array<char, head_size> head;
-    ByteWriter out(head.data(), head.size());
-    out.u8(marker);
-    out.u32(static_cast<uint32_t>(length));
-    return head;
-}
 
 // What waits in a queue may be for few eyes, and goes into nothing that others have put there.
 FILE* create_private_file(const char* name) {
@@ -35,8 +26,9 @@ FILE* create_private_file(const char* name) {
 SpoolWriter::SpoolWriter(const char* name) : file_(create_private_file(name)), error_(file_ ? 0 : errno) {}
 
 void SpoolWriter::begin_record(size_t length) {
-    const auto head = record_head(length);
-    write(head.data(), head.size());
+    const uint32_t packed = htonl(static_cast<uint32_t>(length));
+    write(&marker, sizeof marker);
+    write(&packed, sizeof packed);
 }
 
 void SpoolWriter::write(const void* data, size_t size) {
@@ -52,8 +44,9 @@ bool SpoolWriter::close() {
 void append_spool_record(std::string& records, std::initializer_list<std::string_view> pieces) {
     size_t length = 0;
     for (const std::string_view piece : pieces) length += piece.size();
-    const auto head = record_head(length);
-    records.append(head.data(), head.size());
+    const uint32_t packed = htonl(static_cast<uint32_t>(length));
+    records += static_cast<char>(marker);
+    records.append(reinterpret_cast<const char*>(&packed), sizeof packed);
     for (const std::string_view piece : pieces) records += piece;
 }
 

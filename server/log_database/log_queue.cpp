@@ -17,7 +17,10 @@ using namespace std::chrono_literals;
 constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;
 constexpr size_t usual_memory = 4'000'000, most_memory = 64'000'000;
 constexpr size_t usual_chunk = 300'000, largest_reused = 2 * usual_chunk;  // bytes
-constexpr size_t most_reused = 50;  // chunks; as many come while the writer is busy with one transaction
+constexpr size_t usually_kept = 50;  // chunks; as many come while the writer is busy with one transaction
+constexpr size_t most_kept = most_memory / usual_chunk;
+constexpr auto return_period = 100ms;  // of the others: the next burst may follow soon
+constexpr size_t records_per_piece = 100, bytes_per_piece = 30'000;  // fill chunks, from the nearest cache
 constexpr auto longest_in_memory = 1s, retry_time = 1s;
 constexpr auto report_delay = 1s, report_period = 60s;  // losses seldom come alone
 
@@ -35,23 +38,25 @@ LogQueue::LogQueue(std::string name, Step first) : first_step_(first), files_(st
 
 // ---- the newest records, in memory ----------------------------------------------------------------------
 
-bool LogQueue::add(std::string_view packed_record) {
-    const bool must_wake = !fits(fresh_.count + 1, fresh_.records.size() + packed_record.size()) && publish();
+void LogQueue::add(std::string_view packed_record) {
     if (fresh_.count == 0) fresh_time_ = std::time(nullptr);
     append_spool_record(fresh_.records, {bytes_of(fresh_time_), packed_record});
-    fresh_.count++;
-    return must_wake;
+    if (++fresh_.count == records_per_piece || fresh_.records.size() > bytes_per_piece) hand_over();
 }
 
-bool LogQueue::publish() {
-    if (fresh_.count == 0) return false;
+void LogQueue::hand_over() {
     const std::lock_guard guard(lock_);
     append(fresh_.records, fresh_.count);
     if (fresh_.records.capacity() > largest_reused) fresh_.records = {};
     fresh_.records.clear();
     fresh_.count = 0;
-    const bool fills = size_ > usual_memory && !std::exchange(is_full_, true);
-    return std::exchange(is_waited_for_, false) || fills;
+    if (size_ > usual_memory && !std::exchange(is_full_, true)) must_wake_ = true;
+    if (std::exchange(is_waited_for_, false)) must_wake_ = true;
+}
+
+bool LogQueue::publish() {
+    if (fresh_.count > 0) hand_over();
+    return std::exchange(must_wake_, false);
 }
 
 void LogQueue::put(const std::string& records, bool to_file) {
@@ -79,6 +84,7 @@ void LogQueue::append(const std::string& records, size_t count) {
     while (size_ > most_memory && chunks_.size() > 1) {
         overflow_ += chunks_.front().count;
         size_ -= chunks_.front().records.size();
+        keep(chunks_.front().records);
         chunks_.pop_front();
     }
 }
@@ -104,12 +110,25 @@ bool LogQueue::take_chunk(Chunk& chunk) {
     return true;
 }
 
-// New memory costs the listener's thread more than all else here.
 void LogQueue::reuse(std::string& records) {
-    if (records.capacity() < usual_chunk || records.capacity() > largest_reused) return;
-    records.clear();
     const std::lock_guard guard(lock_);
-    if (used_memory_.size() < most_reused) used_memory_.push_back(std::move(records));
+    keep(records);
+}
+
+// New memory costs the listener's thread more than all else here. Under the lock.
+void LogQueue::keep(std::string& memory) {
+    if (memory.capacity() < usual_chunk || memory.capacity() > largest_reused) return;
+    if (used_memory_.size() >= most_kept) return;
+    memory.clear();
+    used_memory_.push_back(std::move(memory));
+}
+
+void LogQueue::give_back_memory() {
+    std::string memory;  // goes without the lock
+    const std::lock_guard guard(lock_);
+    if (used_memory_.size() <= usually_kept) return;
+    memory.swap(used_memory_.back());
+    used_memory_.pop_back();
 }
 
 void LogQueue::put_back(Chunk chunk) {
@@ -251,6 +270,10 @@ static const char* reason_of(int error) {
 void LogQueue::tidy() {
     const auto now = Clock::now();
     if (now >= next_report_) tell_losses();
+    if (now >= next_return_) {
+        next_return_ = now + return_period;
+        give_back_memory();
+    }
     if (now < next_try_ || !is_due(now)) return;
     if (write_all()) {
         is_told_ = false;

@@ -32,9 +32,9 @@ public:
     // The name of its files may lead to a folder. `first`: with which step its batches begin.
     explicit LogQueue(std::string name, Step first = Step::together);
 
-    // The listener's thread. What it adds is in the queue once it has published it. True when the writer must
-    // be woken.
-    bool add(std::string_view packed_record);
+    // The listener's thread. What it adds is surely in the queue once it has published it. True when the
+    // writer must be woken.
+    void add(std::string_view packed_record);
     bool publish();
 
     // All else belongs to the writer's thread.
@@ -79,12 +79,15 @@ private:
     };
     enum Loss { no_memory, too_many, too_old, switched_off, reasons };
 
+    void hand_over();
     void append(const std::string& records, size_t count);
     LogBatch* take();
     void claim_files();
     bool take_chunk(Chunk& chunk);
     void put_back(Chunk chunk);
     void reuse(std::string& records);
+    void keep(std::string& memory);
+    void give_back_memory();
     Place find(const LogBatch& batch);
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course);
 
@@ -103,6 +106,7 @@ private:
     // The listener's, so that it needs neither a lock nor cold memory for each record.
     Chunk fresh_;
     unsigned long fresh_time_ = 0;
+    bool must_wake_ = false;
 
     SpoolFiles files_;
     std::list<LogBatch> taken_;  // older than all else; those with files have the first ones of the list
@@ -113,6 +117,7 @@ private:
     int claim_error_ = 0;
     std::array<size_t, reasons> lost_{};  // records, not told yet
     Clock::time_point next_report_;       // when they may be
+    Clock::time_point next_return_;       // of memory
 
     std::mutex lock_;  // for what follows
     std::deque<Chunk> chunks_;
