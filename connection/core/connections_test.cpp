@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "connection/core/engine.h"
 #include "connection/failures.h"
 #include "connection/testing/application.h"
 
@@ -199,6 +200,29 @@ TEST_P(Connections, WhoHasWaitedLongestFreesTheMemoryOfAll) {
     EXPECT_EQ(heard[slowest].failure.perr, CONN_ERROR_TOO_SLOW);
     EXPECT_EQ(heard[accepted].failure.perr, 0);
     EXPECT_LT(conn_output_queue_total_length(), limits.output);
+}
+
+// Or the others would get a smaller share for good.
+TEST_P(Connections, NobodyIsBehindWhoHasReadAllOrLeft) {
+    const std::string much(20'000'000, 'x');
+    const auto behind = [] {
+        const Locked hold(ConnLibInstance()->lock);
+        return ConnLibInstance()->behind;
+    };
+    std::unique_ptr<Peer> peer;
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"reads all", [] {}},
+        {"is closed", [&] { ConnClose(accepted, 0); }},
+        {"is closed, and reads all", [&] { ConnClose(accepted, 1); }},
+        {"leaves", [&] { peer->reset(); }},
+    };
+    for (const auto& [name, leave] : ways) {
+        peer = peer_of_server();
+        ASSERT_EQ(ConnWrite(accepted, much.data(), much.size(), nullptr), CONN_SUCCESS);
+        ASSERT_TRUE(poll_until([&] { return behind() == 1; }));
+        leave();
+        EXPECT_TRUE(poll_until([&] { return peer->read(1'000'000) == 0 && behind() == 0; })) << name;
+    }
 }
 
 TEST_P(Connections, FailedConnectsTellWhy) {

@@ -141,6 +141,7 @@ public:
     InstanceLock lock;
     OutputBlocks output_blocks;
     CONNLIB_LIMITS limits;
+    int behind = 0;               // connections whose peers don't take all that they are sent
     size_t unfinished_input = 0;  // of long messages, in bytes
     CONNLIB_STATISTICS stat{};
     int threads = 0;                                     // that are bound to the instance

@@ -24,10 +24,18 @@
 
 namespace {
 
-constexpr size_t least_read = 64 * 1024;     // a block with less room is full
-constexpr size_t most_written = 256 * 1024;  // a pass, so that others get their turn
-constexpr int most_accepts = 64;             // likewise
-constexpr int most_unsent = 512 * 1024;      // in the system, while the peer has no room
+constexpr size_t least_read = 64 * 1024;  // a block with less room is full
+constexpr int most_accepts = 64;          // a pass, so that others get their turn
+
+// What a connection may write in a pass, and have unsent in the system while its peer has no room.
+struct Share {
+    size_t written;
+    int unsent;
+};
+// While few are behind, each may write more than is read in a pass, or its backlog would stay for good, and
+// has enough in the system not to run dry until the next one. Many would fill the memory that the system has.
+constexpr Share share_of_few{1 << 20, 2 << 20}, share_of_many{256 * 1024, 512 * 1024};
+constexpr int few = 3;
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
 // For those that we connect to: a peer that vanished without a word is lost after a minute.
@@ -87,6 +95,7 @@ public:
     void drop_output() override {
         output_.clear();
         plain_.clear();
+        set_behind(false);
     }
     void drop_input() override { recv(fd(), nullptr, INT_MAX, MSG_DONTWAIT | MSG_TRUNC); }
     bool holds_output() const override;
@@ -99,6 +108,9 @@ private:
     const char* why_full() const;
     bool accept_one();
     void wait_for_system();
+    const Share& share() const { return lib().behind > few ? share_of_many : share_of_few; }
+    void set_behind(bool behind);
+    void limit_unsent(int most);
     void read(int events);
     int connect_blocking(int timeout);
     int wait_until_writable(Clock::time_point end);
@@ -112,6 +124,7 @@ private:
     Protector* protector_ = nullptr;
     int64_t protecting_ = 0;           // what came then; 0: nothing now
     bool behind_ = false;              // the peer didn't take all: goes on when it reads
+    int most_unsent_ = 0;              // 0: as much as the system takes
     int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
     bool writing_ = false;             // a thread is in such a write
@@ -258,8 +271,7 @@ bool FDTCPPort::accept_one() {
     conn_set_nodelay(port.fd(), 1);
     const int on = 1;  // a peer that vanished without a word must not hold its descriptor forever
     setsockopt(port.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    // Nor must those who don't read fill the memory that the system has for all connections of the machine.
-    setsockopt(port.fd(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+    port.limit_unsent(share_of_many.unsent);
     port.set_state(PORT_STATE_ACCEPTING);
     CONN_ADDRESS pair[2];
     port.address_pair(pair);
@@ -403,7 +415,7 @@ void FDTCPPort::write_output() {
             if (!protect_next(next.joined)) return;
         output_.front(next);
         if (!next.size) {
-            behind_ = false;
+            set_behind(false);
             if (closing() && holds_output())
                 wait_for_system();
             else
@@ -419,7 +431,6 @@ void FDTCPPort::write_output() {
                 conn_printf("Send: %d,%d,%d\n", fd(), errno, static_cast<int>(next.size));
             write_error_ = errno;
             drop_output();
-            behind_ = false;
             stop_waiting_for(WRITABLE);
             // What the peer sent before it left is still to be read; its end then tells of the failure.
             if (closing()) output_left();
@@ -430,15 +441,26 @@ void FDTCPPort::write_output() {
         output_taken(taken);
         written += taken;
         if (taken < next.size) {
-            behind_ = true;
+            set_behind(true);
             output_waits();
             return;
         }
-        if (written >= most_written && output_size()) {
+        if (written >= share().written && output_size()) {
             if (!behind_) write_next_pass();  // else the system reports it again
             return;
         }
     }
+}
+
+void FDTCPPort::set_behind(bool behind) {
+    if (std::exchange(behind_, behind) == behind) return;
+    lib().behind += behind ? 1 : -1;
+    if (behind && most_unsent_) limit_unsent(share().unsent);
+}
+
+void FDTCPPort::limit_unsent(int most) {
+    if (std::exchange(most_unsent_, most) != most)
+        setsockopt(fd(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most, sizeof most);
 }
 
 // A close also waits for bytes that the system has and the peer had no room for yet.
@@ -451,8 +473,7 @@ bool FDTCPPort::holds_output() const {
 }
 
 void FDTCPPort::wait_for_system() {
-    const int least = 1;  // unsent bytes that keep the descriptor from being writable
-    setsockopt(fd(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &least, sizeof least);
+    limit_unsent(1);  // a single one keeps the descriptor from being writable
     if (handed_over_ == INT64_MAX) handed_over_ = lib().now;
     output_waits();
 }
