@@ -106,7 +106,6 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
     if (!inserts_.empty() && !only_changes_rows(sql))
         for (const auto& [insert, name] : std::exchange(inserts_, {}))
             if (!name.empty()) forgotten_.push_back(name);
-    deallocate_forgotten();
     const bool had_failed = PQtransactionStatus(connection_.get()) == PQTRANS_INERROR;
     Postgres<PGresult> result(PQexec(connection_.get(), sql));
     if (const auto status = PQresultStatus(result.get());
@@ -116,6 +115,7 @@ Postgres<PGresult> DBConnection::run(const char* sql) {
         return nullptr;
     }
     if (!succeeded(result.get())) return nullptr;
+    deallocate_forgotten();  // not before, where a lost connection would keep its reason to itself
     // A failed transaction can end by a commit, too. The server then rolls back, and calls that a success.
     if (had_failed && PQtransactionStatus(connection_.get()) != PQTRANS_INERROR &&
         !begins_with(sql, {"rollback", "abort"})) {
@@ -258,6 +258,7 @@ bool DBConnection::prepare_insert() {
     // Only a literal is read with regard to the fields that an interval column has: "5" as hours, say.
     constexpr Oid interval = 1186;
     const Postgres<PGresult> description(PQdescribePrepared(connection_.get(), name.c_str()));
+    if (!succeeded(description.get())) return false;
     for (int i = 0; i < PQnparams(description.get()) && !name.empty(); i++)
         if (PQparamtype(description.get(), i) == interval) forgotten_.push_back(std::exchange(name, {}));
     inserts_.emplace(insert_.statement(), name);
@@ -287,7 +288,7 @@ void DBConnection::forget(const std::string& name) {
 }
 
 void DBConnection::deallocate_forgotten() {
-    if (PQtransactionStatus(connection_.get()) != PQTRANS_IDLE) return;
+    if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR) return;
     for (const std::string& name : std::exchange(forgotten_, {}))
         PQclear(PQexec(connection_.get(), ("DEALLOCATE " + name).c_str()));
 }

@@ -70,5 +70,5 @@ private:
     int names_ = 0;
     PlainInsert insert_;                          // the last one that was read
     std::map<std::string, std::string> inserts_;  // prepared in this transaction, by name; "": goes as it is
-    std::vector<std::string> forgotten_;          // which go between transactions, as they could fail
+    std::vector<std::string> forgotten_;          // which a failed transaction doesn't let go yet
 };

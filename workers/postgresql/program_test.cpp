@@ -214,6 +214,11 @@ TEST(PostgresWorker, UnderstandsWaitingInsertsAsSingleOnes) {
         EXPECT_THAT(hub.hear(), testing::StartsWith(expected)) << sql;
         for (int i = 1; i < count; i++)
             EXPECT_THAT(hub.hear(), testing::StartsWith(expected.substr(0, done.size()))) << sql;
+        if (expected == done) {  // else they would add up in a long transaction with savepoints
+            EXPECT_EQ(answer_to("savepoint s"), done);
+            EXPECT_EQ(answer_to("select count(*) from pg_prepared_statements"), "MSG_RETRIEVED2 1 count; 0");
+            EXPECT_EQ(hub.hear(), end);
+        }
         EXPECT_THAT(answer_to("commit"), testing::StartsWith(expected == done ? done : "MSG_ERROR 37"));
         EXPECT_EQ(stored(), row) << sql;
         EXPECT_EQ(answer_to("truncate kinds"), done);
