@@ -248,6 +248,7 @@ size_t conn_unacknowledged(int fd);  // bytes that were sent, and that the peer'
 struct ConnArrived {
     uint64_t bytes, packets;  // since the connection began
     uint64_t unread;          // of the bytes
+    uint64_t full_packet;     // bytes in one
 };
 ConnArrived conn_arrived(int fd);
 int conn_get_tos(int sd);

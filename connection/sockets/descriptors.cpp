@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -62,7 +63,8 @@ ConnArrived conn_arrived(int fd) {
     socklen_t size = sizeof info;
     getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size);
     ioctl(fd, SIOCINQ, &unread);
-    return {info.tcpi_bytes_received, info.tcpi_data_segs_in, static_cast<uint64_t>(unread)};
+    return {info.tcpi_bytes_received, info.tcpi_data_segs_in, static_cast<uint64_t>(unread),
+            std::min(info.tcpi_snd_mss, info.tcpi_advmss)};
 }
 
 int conn_get_tos(int sd) {

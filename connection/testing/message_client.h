@@ -40,7 +40,7 @@ public:
         setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
         setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         if (rate) {
-            const int packet = 1400, buffer = 1 << 20;
+            const int packet = 700, buffer = 1 << 20;
             setsockopt(socket_, IPPROTO_TCP, TCP_MAXSEG, &packet, sizeof packet);
             setsockopt(socket_, SOL_SOCKET, SO_SNDBUF, &buffer, sizeof buffer);
             setsockopt(socket_, SOL_SOCKET, SO_MAX_PACING_RATE, &rate, sizeof rate);

@@ -158,8 +158,8 @@ void CGQVNetListener::close() {
 // and send that in full packets, as fast as there is room here. So whoever sends none of these while all is
 // read has only new messages, as has who sends more than a system holds.
 void CGQVNetListener::take_in_what_was_sent(steady_clock::time_point latest) {
-    constexpr auto moment = 250ms;                         // in which a lost packet has come again
-    constexpr uint64_t full = 1000, most_held = 16 << 20;  // bytes
+    constexpr auto moment = 250ms;            // in which a lost packet has come again
+    constexpr uint64_t most_held = 16 << 20;  // bytes
     struct Sender {
         CONN_HANDLE* client;
         uint64_t read, packets, most;
@@ -174,7 +174,7 @@ void CGQVNetListener::take_in_what_was_sent(steady_clock::time_point latest) {
         const uint64_t bytes = now.bytes - std::exchange(sender.read, now.bytes - now.unread);
         const uint64_t packets = now.packets - std::exchange(sender.packets, now.packets);
         return !clients_.contains(sender.client) || sender.read >= sender.most ||
-               (!now.unread && bytes <= packets * full);
+               (!now.unread && bytes <= packets * now.full_packet * 3 / 4);
     };
     while (!senders.empty() && steady_clock::now() < latest) {
         for (const auto look = steady_clock::now() + moment; steady_clock::now() < look;)
