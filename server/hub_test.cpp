@@ -582,6 +582,33 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
     }
 }
 
+TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {
+    end_hub();
+    Agent agent(APP_RUNMODE_PRIMARY);
+    agent_port = agent.port();
+    configure();
+    service->signal(SIGHUP);
+    start_hub();
+    ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
+    Client subscriber(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    const string event = message(500, {big_endian(4, 15) + 'B' + big_endian(4, 9000) + string(9000, 'x')});
+    const auto send_from_afar = [&](Client& client, int count) {
+        client.confirm();
+        while (count-- > 0) ASSERT_TRUE(client.send(event));
+    };
+    Client old_client(port, 180'000);
+    send_from_afar(old_client, 15);
+    agent.ask_for(APP_RUNMODE_BACKUP);
+    agent.ask_for(APP_RUNMODE_PRIMARY);
+    ASSERT_TRUE(wait_until([this] { return !Client(port).confirm().empty(); }));
+    Client new_client(port, 180'000);
+    send_from_afar(new_client, 35);
+    agent.ask_for(APP_RUNMODE_BACKUP);
+    EXPECT_EQ(subscriber.read_until("").size(), 50u);
+}
+
 TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
     end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);

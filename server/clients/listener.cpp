@@ -110,11 +110,13 @@ void CGQVNetListener::follow(SharedHost host, SharedApplication application) {
 
 bool CGQVNetListener::set_mode(TGWorkMode mode) {
     if (mode_.exchange(mode) == mode) return false;
-    if (loop_)
-        loop_->post([this] {
-            if (mode_ != MODE_BACKUP) return;
+    const int change = ++mode_changes_;
+    if (loop_ && mode == MODE_BACKUP)
+        loop_->post([this, change] {
+            if (change != mode_changes_) return;
             take_in_what_was_sent(steady_clock::now() + time_to_take_in);
-            if (mode_ == MODE_BACKUP) disconnect_clients();  // it may have been switched back meanwhile
+            // Whoever came while it was primary in between has sent more since.
+            if (change == mode_changes_) disconnect_clients();
         });
     return true;
 }

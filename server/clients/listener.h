@@ -52,6 +52,7 @@ private:
 
     std::optional<Loop> loop_;
     std::atomic<TGWorkMode> mode_ = MODE_BACKUP;  // until the server knows better
+    std::atomic<int> mode_changes_ = 0;
 
     // The thread's own, like all below.
     SharedHost host_;
