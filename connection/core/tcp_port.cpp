@@ -36,6 +36,7 @@ struct Share {
 // has enough in the system not to run dry until the next one. Many would fill the memory that the system has.
 constexpr Share share_of_few{1 << 20, 2 << 20}, share_of_many{256 * 1024, 512 * 1024};
 constexpr int few = 3;
+
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
 // For those that we connect to: a peer that vanished without a word is lost after a minute.

@@ -14,6 +14,14 @@
 namespace {
 constexpr uint8_t marker = 0xFF;
 
+// In two parts, which costs a log record less time than to put them together first.
+template <class Write>
+void write_record_head(size_t length, Write write) {
+    const uint32_t packed = htonl(static_cast<uint32_t>(length));
+    write(&marker, sizeof marker);
+    write(&packed, sizeof packed);
+}
+
 // What waits in a queue may be for few eyes, and goes into nothing that others have put there.
 FILE* create_private_file(const char* name) {
     const int descriptor = open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -26,9 +34,7 @@ FILE* create_private_file(const char* name) {
 SpoolWriter::SpoolWriter(const char* name) : file_(create_private_file(name)), error_(file_ ? 0 : errno) {}
 
 void SpoolWriter::begin_record(size_t length) {
-    const uint32_t packed = htonl(static_cast<uint32_t>(length));
-    write(&marker, sizeof marker);
-    write(&packed, sizeof packed);
+    write_record_head(length, [this](const void* data, size_t size) { write(data, size); });
 }
 
 void SpoolWriter::write(const void* data, size_t size) {
@@ -44,9 +50,9 @@ bool SpoolWriter::close() {
 void append_spool_record(std::string& records, std::initializer_list<std::string_view> pieces) {
     size_t length = 0;
     for (const std::string_view piece : pieces) length += piece.size();
-    const uint32_t packed = htonl(static_cast<uint32_t>(length));
-    records += static_cast<char>(marker);
-    records.append(reinterpret_cast<const char*>(&packed), sizeof packed);
+    write_record_head(length, [&records](const void* data, size_t size) {
+        records.append(static_cast<const char*>(data), size);
+    });
     for (const std::string_view piece : pieces) records += piece;
 }
 
