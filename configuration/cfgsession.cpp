@@ -12,7 +12,7 @@
 #include "connection/options.h"
 #include "connection/properties.h"
 #include "foundation/containers/support_list.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The requests of applications: what each call sends, and what its server has to know. Asynchronous and
 // synchronous calls differ only in how they wait.
 #include "database/library.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 
 namespace {
 

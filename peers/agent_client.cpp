@@ -17,7 +17,7 @@
 #include "connection/socket_owner.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/messages/GCMessage.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "foundation/version.h"
 #include "peers/agent_message.h"
 #include "peers/peer_connection.h"

@@ -6,7 +6,7 @@
 #include "connection/connlib.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/xkvlist.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "logging/log_record.h"
 #include "peers/startup.h"
 #include "server/events.h"

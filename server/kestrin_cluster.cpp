@@ -6,7 +6,7 @@
 #include "connection/failures.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 #include "server/application.h"
 #include "server/events.h"

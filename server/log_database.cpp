@@ -8,7 +8,7 @@
 #include "configuration/cfgobject.h"
 #include "connection/loop.h"
 #include "foundation/lists/xkvlist.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 #include "server/application.h"
 #include "server/events.h"

@@ -4,7 +4,7 @@
 
 #include "foundation/lists/pairs.h"
 #include "foundation/lists/xkvlist_record.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "foundation/text/GSString.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 
 #include <algorithm>
 #include <cctype>

@@ -5,10 +5,6 @@
 #include <cstddef>
 #include <cstdio>
 
-inline const char* text(const char* s) {  // for whoever can't take null
-    return s ? s : "";
-}
-
 // Strings. A null sorts before any text; two nulls are equal.
 int safe_strlen(const char* s);
 const char* strend(const char* s);  // the terminating zero; `s` must not be null

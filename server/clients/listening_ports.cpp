@@ -6,7 +6,7 @@
 #include "configuration/cfgobject.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
-#include "foundation/text/safe.h"
+#include "foundation/text/text.h"
 #include "peers/agent_client.h"
 #include "server/events.h"
 
