@@ -1,6 +1,7 @@
 // What the library keeps for the whole process, and what a server tells of itself.
 #pragma once
 
+#include <cstdlib>
 #include <memory>
 #include <string>
 #include <vector>

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <system_error>
 
 #include "configuration/cfgdesc.h"
 #include "configuration/model/cfgrecord.h"

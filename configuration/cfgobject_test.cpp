@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "configuration/items/testing.h"
 #include "foundation/lists/xkvlist.h"
 

@@ -3,6 +3,8 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "connection/loop.h"
 #include "connection/options.h"
 #include "connection/testing/application.h"

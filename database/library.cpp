@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdarg>
+#include <cstdlib>
 #include <deque>
 
 #include "database/remote.h"

@@ -1,4 +1,5 @@
 // Synchronous calls: they wait for the last reply to their request and gather what comes before it.
+#include <cstdlib>
 #include <cstring>
 
 #include "database/results.h"

@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cstdio>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 #include "foundation/files/files.h"

@@ -6,6 +6,7 @@
 #include <charconv>
 #include <iterator>
 #include <string_view>
+#include <system_error>
 
 #include "foundation/memory/allocator.h"
 #include "foundation/text/safe.h"

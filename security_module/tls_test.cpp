@@ -1,6 +1,7 @@
 // TLS connections of the library, with the openssl program at the other end.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 

@@ -1,6 +1,8 @@
 #include "server/log_database.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <optional>

@@ -1,6 +1,7 @@
 #include "utility/command_line.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <string_view>
 

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "configuration/cfgdesc.h"
 #include "configuration/items/testing.h"
 

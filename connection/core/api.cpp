@@ -1,6 +1,7 @@
 // The public calls: each finds the current instance, and the connection that its handle names, and asks it.
 #include <algorithm>
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 

@@ -6,6 +6,7 @@
 // for the other to call next. With a network thread, every event from there is left for
 // the application's own polls. A connection that has left too much input stops reading.
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "connection/core/engine.h"

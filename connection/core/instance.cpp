@@ -1,4 +1,5 @@
 // Starting an instance, finding the current one, and ending it.
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 

@@ -1,6 +1,7 @@
 // However a stream is cut into reads, the same messages come out of it.
 #include "connection/framing/frame_parser.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <vector>
 

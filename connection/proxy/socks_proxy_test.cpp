@@ -1,6 +1,7 @@
 // Connections through a SOCKS 5 proxy: one that the test plays, and microsocks.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <thread>
 
 #include "connection/testing/application.h"

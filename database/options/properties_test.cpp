@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
+#include <tuple>
+#include <utility>
 
 #include "foundation/text/print_hook.h"
 

@@ -1,6 +1,7 @@
 #include "database/server/worker.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "database/server/session.h"

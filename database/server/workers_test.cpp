@@ -1,6 +1,8 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <chrono>
+
 #include "database/testing.h"
 
 using testing::ElementsAre;

@@ -9,8 +9,10 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <set>
+#include <system_error>
 
 #include "foundation/containers/spool_file.h"
 #include "foundation/text/uuid.h"

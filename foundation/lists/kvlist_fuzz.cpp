@@ -1,4 +1,5 @@
 // A packed list as it comes with a message.
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 

@@ -1,5 +1,7 @@
 #include "foundation/lists/xkvlist.h"
 
+#include <string_view>
+
 #include "foundation/lists/xkvlist_record.h"
 
 namespace {

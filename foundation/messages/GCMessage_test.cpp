@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+
 #include "foundation/lists/kvlist_packed.h"
 #include "foundation/lists/testing.h"
 

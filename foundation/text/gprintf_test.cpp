@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <climits>
+#include <cstdint>
+#include <cstdio>
+#include <limits>
 #include <random>
 #include <string>
 

@@ -1,5 +1,7 @@
 #include "logging/outputs/line_output.h"
 
+#include <pthread.h>
+
 #include <utility>
 
 #include "foundation/containers/spool_file.h"

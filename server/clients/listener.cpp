@@ -1,5 +1,6 @@
 #include "server/clients/listener.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "connection/sockets.h"

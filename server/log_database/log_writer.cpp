@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 #include "foundation/containers/spool_file.h"
 #include "foundation/threads/seldom.h"

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+
 #include "configuration/cfgdesc.h"
 #include "configuration/codec/cfgpack.h"
 #include "foundation/files/whole_file.h"

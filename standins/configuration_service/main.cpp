@@ -5,6 +5,7 @@
 #include <charconv>
 #include <csignal>
 #include <cstdio>
+#include <system_error>
 
 #include "connection/connlib.h"
 #include "connection/options.h"

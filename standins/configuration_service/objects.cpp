@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <climits>
+#include <system_error>
 #include <vector>
 
 #include "configuration/items/cfgcomp.h"

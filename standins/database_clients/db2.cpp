@@ -1,5 +1,6 @@
 // libdb2.so.1: the functions that the DB2 worker calls. A constant that the worker has no use for is refused.
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <optional>

@@ -1,6 +1,9 @@
 // libclntsh.so: the functions that the Oracle worker looks up. A constant that the worker has no use for is
 // refused.
 #include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 

@@ -1,6 +1,7 @@
 // A stand-in for Tarnwick, the server of databases: for hubs whose option dbthread is off.
 #include "standins/tarnwick/tarnwick.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 

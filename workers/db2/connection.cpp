@@ -1,6 +1,7 @@
 #include "workers/db2/connection.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "database/protocol/protocol.h"

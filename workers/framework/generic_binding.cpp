@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <system_error>
 
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"

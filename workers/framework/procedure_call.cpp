@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cstring>
 #include <string_view>
+#include <system_error>
 
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"

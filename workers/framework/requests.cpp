@@ -1,5 +1,6 @@
 // The requests that are no rows and no bindings.
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "database/protocol/protocol.h"

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <initializer_list>
+#include <system_error>
 
 #include "workers/framework/statements.h"
 

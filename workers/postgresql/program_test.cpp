@@ -1,6 +1,8 @@
 // The worker program before a real server, of which the environment tells.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
 
 #include "workers/testing/exchanges.h"

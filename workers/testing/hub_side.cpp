@@ -1,5 +1,7 @@
 #include "workers/testing/hub_side.h"
 
+#include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "connection/connlib.h"
