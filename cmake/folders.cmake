@@ -78,7 +78,7 @@ function(quorvane_tests library)
             add_test(NAME ${library}_test COMMAND ${ARGN} ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:${library}_test>)
             set_tests_properties(${library}_test PROPERTIES TIMEOUT 120)
         else()
-            gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST TEST_FILTER "${QUORVANE_TEST_FILTER}"
+            gtest_discover_tests(${library}_test DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES TEST_FILTER "${QUORVANE_TEST_FILTER}"
                                  PROPERTIES TIMEOUT 120)
         endif()
     endif()
@@ -97,13 +97,14 @@ function(quorvane_tests library)
 endfunction()
 
 # quorvane_runs(<target> <NAME> <program>...)
-# For tests and benchmarks that start other programs: these are built first, and the command for each is the text NAME.
+# For tests and benchmarks that start other programs: these are built first, and the text NAME is each one's command
+# for a shell.
 function(quorvane_runs target)
     while(ARGN AND TARGET ${target})
         list(POP_FRONT ARGN name program)
         add_dependencies(${target} ${program})
         list(JOIN CMAKE_CROSSCOMPILING_EMULATOR " " emulator)
-        string(STRIP "${emulator} $<TARGET_FILE:${program}>" command)
+        string(STRIP "${emulator} '$<TARGET_FILE:${program}>'" command)
         target_compile_definitions(${target} PRIVATE "${name}=\"${command}\"")
     endwhile()
 endfunction()

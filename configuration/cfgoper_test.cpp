@@ -116,7 +116,8 @@ struct Client : testing::TestWithParam<int> {
     unsigned long error = 0;
 };
 // The threading models: callbacks within the poll, and a thread that does the network's work.
-INSTANTIATE_TEST_SUITE_P(Modes, Client, testing::Values(1, 4), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Modes, Client, testing::Values(1, 4),
+                         [](const auto& info) { return info.param == 1 ? "Polled" : "NetworkThread"; });
 
 TEST_P(Client, LearnsWhatKestrinSaysOfItself) {
     Owned<CfgApplication> backup(ConfAllocObject(CFGApplication, 0));

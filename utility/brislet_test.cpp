@@ -33,7 +33,6 @@ protected:
     BrisletTest() {
         std::filesystem::create_directory(folder);
         setenv("VTRX_CFG_KEY", "000102030405060708090A0B0C0D0E0F", 1);
-        setenv("BRISLET", BRISLET, 1);
         setenv("DIR", folder.c_str(), 1);
         for (const char* name : {"BRISLET_TEA_KEY", "VTRX_TRANSLOCALCP", "LC_ALL", "LC_CTYPE", "LANG"})
             unsetenv(name);
@@ -71,7 +70,7 @@ protected:
     template <size_t count>
     void check(const Case (&cases)[count]) {
         for (const Case& each : cases) {
-            const Result result = run("$BRISLET " + string(each.arguments));
+            const Result result = run(BRISLET " " + string(each.arguments));
             EXPECT_EQ(result.code, each.code) << each.arguments;
             EXPECT_EQ(result.output, each.output) << each.arguments;
         }
@@ -98,7 +97,7 @@ TEST_F(BrisletTest, AnswersWithoutAServer) {
         {"-ep", 0},
         {"-e 10 >/dev/full", 29},
     });
-    const string usage = run("$BRISLET -help -h").output;
+    const string usage = run(BRISLET " -help -h").output;
     EXPECT_EQ(usage.find("\n\nBrislet. Version "), 0u);
     EXPECT_NE(usage.find("Using for dumping:\nbrislet -h host-name"), string::npos);
 }
@@ -204,7 +203,7 @@ TEST_F(BrisletTest, DumpsFieldsAndFindsObjects) {
 
 TEST_F(BrisletTest, WritesAFileForEachField) {
     const auto dump = [this](const string& arguments) {
-        return run("env -C " + folder + " $BRISLET $IN -a 101 -at 9 -d -s " + arguments);
+        return run("env -C " + folder + " " BRISLET " $IN -a 101 -at 9 -d -s " + arguments);
     };
     const auto file = [this](const string& field) {
         return read_whole_file(folder + "/127.0.0.1#" + port + "#9#101#" + field + ".fld")
@@ -287,17 +286,17 @@ TEST_F(BrisletTest, TellsWhatTheServerRefuses) {
     };
     for (const auto& each : cases) {
         serve("[refuse]\n" + std::to_string(each.message) + '=' + std::to_string(each.error));
-        EXPECT_EQ(run("$BRISLET $IN " + each.operation).code, each.code) << each.error;
+        EXPECT_EQ(run(BRISLET " $IN " + each.operation).code, each.code) << each.error;
     }
-    EXPECT_EQ(run("env -u VTRX_CFG_KEY $BRISLET $IN -lv").code, 22);
+    EXPECT_EQ(run("env -u VTRX_CFG_KEY " BRISLET " $IN -lv").code, 22);
     service.reset();
-    EXPECT_EQ(run("$BRISLET $IN -lv").code, 1);
+    EXPECT_EQ(run(BRISLET " $IN -lv").code, 1);
 }
 
 TEST_F(BrisletTest, SpeaksUtf8WithAServerThatWantsIt) {
     serve("encoding=2");
     setenv("VTRX_TRANSLOCALCP", "de_DE.ISO-8859-1", 1);
-    const string login = "$BRISLET -h 127.0.0.1 -p " + port + " -al brislet -u j\xFCrgen -pw geheim ";
+    const string login = BRISLET " -h 127.0.0.1 -p " + port + " -al brislet -u j\xFCrgen -pw geheim ";
     const Result result = run(login +
                               "-a 101 -at 9 -fn commandLine -fv M\xFCll -fn options#\xFC#k -fv \xE4 "
                               "-a 101 -at 9 -d -fn commandLine -fn options#\xC3\xBC#k");
@@ -309,13 +308,13 @@ TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
     const auto listener = Peer::listening();
     const string silent = " -p " + std::to_string(listener->port()) + " -lv";
 
-    EXPECT_EQ(run("env --block-signal=ALRM $BRISLET $IN -t 0 -lv").code, 30);
-    const Result late = run("$BRISLET $IN -a 102 -at 9 -d -fn name -t 1" + silent);
+    EXPECT_EQ(run("env --block-signal=ALRM " BRISLET " $IN -t 0 -lv").code, 30);
+    const Result late = run(BRISLET " $IN -a 102 -at 9 -d -fn name -t 1" + silent);
     EXPECT_EQ(late.code, 30);
     EXPECT_EQ(late.output, HEAD(102) "name=Twin\n") << "what was printed before is not lost";
     listener->accepted();
 
-    Program brislet("$BRISLET $IN" + silent);
+    Program brislet(BRISLET " $IN" + silent);
     const auto connection = listener->accepted();
     const string arguments =
         read_whole_file("/proc/" + std::to_string(brislet.id()) + "/cmdline").value_or("");
@@ -331,7 +330,7 @@ TEST_F(BrisletTest, ChangesAHubThatRuns) {
         return wait_until([&] { return hub.said(text); }) || (ADD_FAILURE() << hub.said(), false);
     };
     ASSERT_TRUE(hub_says("Application started"));
-    EXPECT_EQ(run("$BRISLET $IN -a 101 -at 9 -fn options#log#VERBOSE -fv debug "
+    EXPECT_EQ(run(BRISLET " $IN -a 101 -at 9 -fn options#log#VERBOSE -fv debug "
                   "-a 101 -at 9 -fn options#messages#Debug-Level -fv 2")
                   .code,
               0);

@@ -1,5 +1,8 @@
 #include "connection/framing/external_protocol.h"
 
+#include <string>
+#include <vector>
+
 #include "connection/core/connection_port.h"
 #include "connection/framing/frame_parser.h"
 
@@ -72,17 +75,17 @@ int ConnExternalProtocol::refuse() {
 
 int ConnExternalProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
     if (!table_.proto_packet_length || !table_.proto_process_input) return refuse();
-    const auto* input = static_cast<const uint8_t*>(data);
-    std::vector<uint8_t> all;  // with what was kept, when there was any
+    const auto* input = static_cast<const char*>(data);
+    std::string all;  // with what was kept, when there was any
     if (!kept_.empty()) {
         all.swap(kept_);
-        all.insert(all.end(), input, input + size);
+        all.append(input, size);
         input = all.data();
         size = all.size();
     }
     while (size) {
         // The operations take their bytes as writable, as tables have always declared them.
-        auto* at = const_cast<uint8_t*>(input);
+        auto* at = reinterpret_cast<uint8_t*>(const_cast<char*>(input));
         const int left = static_cast<int>(size);
         const int length = table_.proto_packet_length(record(), at, left);
         if (length < 0) return refuse();
@@ -104,7 +107,7 @@ int ConnExternalProtocol::HandleInput(const void* data, size_t size, const CONN_
     if (size == all.size())
         kept_.swap(all);  // the start of a long packet stays where it is
     else
-        kept_.assign(input, input + size);
+        kept_.assign(input, size);
     return CONN_SUCCESS;
 }
 

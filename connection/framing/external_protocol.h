@@ -1,7 +1,7 @@
 // An application's own framing, by its table of operations.
 #pragma once
 
-#include <vector>
+#include <string>
 
 #include "connection/core/port.h"
 
@@ -31,6 +31,6 @@ private:
     int refuse();
 
     protocol& table_;
-    std::vector<uint8_t> kept_;  // input that isn't a whole packet yet
-    bool initialized_ = false;   // proto_dispose is due
+    std::string kept_;          // input that isn't a whole packet yet
+    bool initialized_ = false;  // proto_dispose is due
 };

@@ -120,6 +120,7 @@ private:
 };
 
 struct Way {
+    const char* name;
     DatabaseType engine;
     bool is_bound;
 };
@@ -177,8 +178,10 @@ protected:
 
 // PostgreSQL has locks and needs no unique key.
 INSTANTIATE_TEST_SUITE_P(EachWay, Writing,
-                         testing::Values(Way{DATABASE_POSTGRESQL, false}, Way{DATABASE_POSTGRESQL, true},
-                                         Way{DATABASE_ORACLE, false}));
+                         testing::Values(Way{"Postgresql", DATABASE_POSTGRESQL, false},
+                                         Way{"PostgresqlBound", DATABASE_POSTGRESQL, true},
+                                         Way{"Oracle", DATABASE_ORACLE, false}),
+                         [](const auto& info) { return info.param.name; });
 
 TEST_P(Writing, LeavesOutOnlyWhatTheDatabaseRefuses) {
     add_numbers(2500);

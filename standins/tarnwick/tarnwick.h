@@ -6,7 +6,7 @@
 
 #include "database/server/session.h"
 
-class StandInTarnwick : ConnectionUser {
+class StandInTarnwick final : ConnectionUser {
 public:
     explicit StandInTarnwick(int port = 0) : server(*Loop::current(), nullptr) {  // 0: any free one
         CONN_ADDRESS at;
