@@ -53,7 +53,7 @@ std::optional<std::string> read_whole_file(const std::string& name) {
     }
 }
 
-ReplaceResult replace_file(const std::string& name, std::string_view content) {
+ReplaceResult replace_file(const std::string& name, std::string_view content, mode_t rights) {
     struct stat old = {};
     const bool exists = stat(name.c_str(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode)) {  // a device or a pipe is written to, not replaced
@@ -65,15 +65,21 @@ ReplaceResult replace_file(const std::string& name, std::string_view content) {
     char resolved[PATH_MAX];
     const std::string target = exists && realpath(name.c_str(), resolved) ? resolved : name;
     const std::string beside = target + "." + std::to_string(getpid()) + ".new";
-    const mode_t mode = exists ? old.st_mode & 07777 : 0666;
+    const mode_t mode = exists ? old.st_mode & 07777 : rights;
     unlink(beside.c_str());
     Descriptor file(open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (file < 0) return ReplaceResult::not_opened;
     const bool keeps_rights =
         !exists || (fchmod(file, mode) == 0 && (fchown(file, old.st_uid, old.st_gid) == 0 || geteuid() != 0));
     if (keeps_rights && write_all(file, content) && fsync(file) == 0 && file.close() &&
-        rename(beside.c_str(), target.c_str()) == 0)
+        rename(beside.c_str(), target.c_str()) == 0) {
+        // Else a power failure could bring the old content back.
+        const size_t slash = target.rfind('/');
+        const std::string folder = slash == target.npos ? "." : target.substr(0, slash + 1);
+        if (const Descriptor entries(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); entries >= 0)
+            fsync(entries);
         return ReplaceResult::done;
+    }
     unlink(beside.c_str());
     return ReplaceResult::not_written;
 }
