@@ -1,9 +1,13 @@
 // Changes of the served objects, and who hears of them.
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "configuration/cfgevent.h"
 #include "configuration/items/cfgcopy.h"
+#include "foundation/files/whole_file.h"
+#include "standins/configuration_service/kept_changes.h"
 #include "standins/configuration_service/service.h"
 
 namespace {
@@ -30,6 +34,7 @@ void Service::reload() {
     const Description old = std::exchange(served_, std::move(*read));
     const int before_reload = last_change_;
     store_port();
+    check_security();
     for (const ServedObject& object : old.objects)
         if (!served_.find(object.type, object.dbid)) publish({Change::deleted, object.type, object.dbid, {}});
     for (const ServedObject& object : served_.objects) {
@@ -65,6 +70,7 @@ unsigned long Service::change_object(Client& client, const cfg_message& request)
     Item after = copy_of(object->item);
     ConfUpdateObject(type, after.get(), delta.get());
     Item changes = difference(type, object->item, after);
+    if (changes && !keep(*object, after)) return CFGDBError;
     object->item = std::move(after);
     if (changes) {
         publish({Change::changed, type, object->dbid, std::move(changes)}, &client);
@@ -74,6 +80,24 @@ unsigned long Service::change_object(Client& client, const cfg_message& request)
     // Nothing is new in it, for whoever applies it either.
     const Change nothing{Change::changed, type, object->dbid, std::move(delta), last_change_, time(nullptr)};
     return tell(client, nothing, request.get_int(IATRCFG_REQUESTID)) ? CFGNoError : CFGObjectPackingError;
+}
+
+std::optional<std::string> Service::read_changes() const {
+    std::optional<std::string> text = read_whole_file(changes_file());
+    if (!text && errno == ENOENT) return "";
+    return text;
+}
+
+bool Service::keep(const ServedObject& object, const Item& after) const {
+    const std::optional<std::string> old = read_changes();
+    const std::optional<std::string> text = old ? add_change(*old, object, after.get()) : std::nullopt;
+    constexpr mode_t for_its_owner = 0600;  // passwords may be among them
+    if (text && replace_file(changes_file(), *text, for_its_owner) == ReplaceResult::done) return true;
+    const char* const reason = old && !text ? "a line of the file is wrong, or the new value is none for a line"
+                                            : strerror(errno);
+    printf("%s: can't keep a change of %s %lu, which is refused: %s\n", changes_file().c_str(),
+           object.record().name, object.dbid, reason);
+    return false;
 }
 
 void Service::publish(Change change, const Client* author) {

@@ -124,6 +124,7 @@ TEST_P(ServiceClient, HearsOfEachChangeOnceWhateverIsCutOrRestarted) {
     EXPECT_EQ(read_hub(subscriber), "1hidden");
     change_hub(author, "2");
     wait_for(1);
+    std::filesystem::remove(service->changes());
     service->reload(file("3"));
     wait_for(2);
 

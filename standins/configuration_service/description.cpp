@@ -101,17 +101,35 @@ const struct {
 
 // ---- Objects
 
+auto& object_types() {
+    return cfg_lib_manager::instance()
+        ->get_schema_manager()
+        ->get_enumerator(object_type_enumeration)
+        ->enum_pairs;
+}
+
 int object_type(const std::string& name) {
-    const auto& types = cfg_lib_manager::instance()
-                            ->get_schema_manager()
-                            ->get_enumerator(object_type_enumeration)
-                            ->enum_pairs;
+    const auto& types = object_types();
     for (auto* node = types.get_first_node(); node; node = types.get_next_node(node))
         if (strcasecmp(node->Value.name.CStr(), name.c_str()) == 0) return static_cast<int>(node->Value.id);
     return 0;
 }
 
 }  // namespace
+
+std::optional<std::pair<int, unsigned long>> object_in(const std::string& section) {
+    const size_t blank = std::min(section.find(' '), section.size());
+    const int type = object_type(section.substr(0, blank));
+    unsigned long dbid = 0;
+    if (!type || !read_number(section.substr(blank + (blank < section.size())), dbid, 1, UINT_MAX)) return {};
+    return std::pair(type, dbid);
+}
+
+std::string section_of(const ServedObject& object) {
+    std::string name = object_types().find_node(object.type)->Value.name.CStr();
+    std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return std::tolower(c); });
+    return name + ' ' + std::to_string(object.dbid);
+}
 
 ServedObject* Description::find(int type, unsigned long dbid) {
     for (ServedObject& object : objects)
@@ -141,15 +159,13 @@ Description read_description(const std::string& text, std::vector<std::string>& 
             continue;
         }
 
-        const size_t blank = std::min(section.name.find(' '), section.name.size());
-        const int type = object_type(section.name.substr(0, blank));
-        unsigned long dbid = 0;
-        if (!type ||
-            !read_number(section.name.substr(blank + (blank < section.name.size())), dbid, 1, UINT_MAX)) {
+        const auto described = object_in(section.name);
+        if (!described) {
             complain(section.line, "", "no such section; an object is written as [host 201]");
-        } else if (description.find(type, dbid)) {
+        } else if (description.find(described->first, described->second)) {
             complain(section.line, "", "this object is there already");
         } else {
+            const auto [type, dbid] = *described;
             ObjectText object(*find_record(Family::object, type), dbid);
             for (const ConfigurationOption& line : section.options)
                 complain(line.line, line.name, object.set(line.name, *line.value));

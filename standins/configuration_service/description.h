@@ -2,7 +2,9 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "configuration/items/cfgalloc.h"
@@ -46,3 +48,7 @@ struct Description {
 // Adds a line to `wrong` for each one of the file that can't be understood: its number, its section, itself
 // without its value, and the reason.
 Description read_description(const std::string& text, std::vector<std::string>& wrong);
+
+// The type and the DBID that the name of a section stands for: "host 201". Nothing when it is no object's.
+std::optional<std::pair<int, unsigned long>> object_in(const std::string& section);
+std::string section_of(const ServedObject& object);  // the way back

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <climits>
+#include <cstring>
 #include <system_error>
 #include <vector>
 
@@ -102,17 +103,82 @@ void* element_of(LIST* list, const Record& record, std::string_view keys) {
 std::string set_pair(TKVList* list, std::string_view path, std::string_view value) {
     const std::string key(take_step(path));
     if (key.empty()) return "an empty step in the path";
+    TKVPair* pair = TKVListGetPair(list, key.c_str());
     if (path.empty()) {
+        if (pair) return repeated;
         TKVListAddString(list, key.c_str(), std::string(value).c_str());
         return "";
     }
-    TKVPair* pair = TKVListGetPair(list, key.c_str());
     if (!pair) {
         TKVListInsertList(list, key.c_str(), TKVListCreate());
         pair = TKVListGetPair(list, key.c_str());
     }
     if (pair->type != KVTypeList) return quoted(key) + " has a value, so it is no section";
     return set_pair(pair->_value._list_value, path, value);
+}
+
+// ---- The way back
+
+using Lines = std::vector<std::pair<std::string, std::string>>;
+
+std::string plain_text(const Field& field, const void* record) {
+    const bool is_every_bit =
+        field.type.kind == Kind::word && load<unsigned long>(place_of(record, field)) == ULONG_MAX;
+    return is_every_bit ? "-1" : value_text(field, record);
+}
+
+void add_pairs(Lines& lines, const std::string& path, const TKVList* list) {
+    for (const TKVPair* pair = list->list; pair; pair = pair->kv_next) {
+        // A key that has the mark itself can't be said: the empty step tells.
+        const std::string name = path + (std::strchr(pair->key, '#') ? "##" : "#") + pair->key;
+        if (pair->type == KVTypeList)
+            add_pairs(lines, name, pair->_value._list_value);
+        else if (pair->type == KVTypeInt)
+            lines.emplace_back(name, std::to_string(pair->_value._int_value));
+        else
+            lines.emplace_back(name, std::string(pair->_value._string_value, pair->length));
+    }
+}
+
+void add_fields(Lines& lines, const std::string& prefix, const Record& record, const void* item,
+                bool is_element = false);
+
+void add_elements(Lines& lines, const std::string& path, Type type, const LIST* list) {
+    for (PNODE node = list->pNodeHead; node; node = node->pNodeNext) {
+        if (!type.record) {
+            Field number{};
+            number.type = type;
+            lines.emplace_back(path, plain_text(number, node->pObject));
+            continue;
+        }
+        std::string keys;
+        for (const Field& field : type.record->fields)
+            if (field.is_key) keys += (keys.empty() ? "" : ",") + plain_text(field, node->pObject);
+        lines.emplace_back(path + '#' + keys, "");
+        add_fields(lines, path + '#' + keys + '#', *type.record, node->pObject, true);
+    }
+}
+
+// The keys of an element are in its path.
+void add_fields(Lines& lines, const std::string& prefix, const Record& record, const void* item,
+                bool is_element) {
+    for (const Field& field : record.fields) {
+        if (is_element && field.is_key) continue;
+        const std::string path = prefix + field.name;
+        const char* const place = place_of(item, field);
+        const void* const held = field.held == Held::inside ? place : load<const void*>(place);
+        if (!held) continue;
+        const size_t before = lines.size();
+        if (field.held == Held::list)
+            add_elements(lines, path, field.type, static_cast<const LIST*>(held));
+        else if (field.type.kind == Kind::record)
+            add_fields(lines, path + '#', *field.type.record, held);
+        else if (field.type.kind == Kind::pairs)
+            add_pairs(lines, path, static_cast<const TKVList*>(held));
+        else
+            lines.emplace_back(path, plain_text(field, item));
+        if (lines.size() == before) lines.emplace_back(path, "");  // there, but empty
+    }
 }
 
 }  // namespace
@@ -152,7 +218,7 @@ std::string ObjectText::set_field(const Record& record, void* item, std::string_
         TKVList*& list = pointer_at<TKVList>(place);
         if (!list) list = TKVListCreate();
         if (path.empty()) return value.empty() ? "" : "the path must go on, with a section and a key";
-        return is_repeated() ? repeated : set_pair(list, path, value);
+        return set_pair(list, path, value);
     }
     if (!path.empty()) return "the path must end at " + quoted(name);
     if (is_repeated()) return repeated;
@@ -176,6 +242,13 @@ std::string ObjectText::set_element(const Field& field, LIST*& list, std::string
         return "the path must go on with the key of an element: " + names_of(*field.type.record, true);
     if (!path.empty()) return set_field(*field.type.record, element, path, value);
     return value.empty() ? "" : "the path must go on, with " + names_of(*field.type.record);
+}
+
+std::vector<std::pair<std::string, std::string>> lines_of(const Record& record, const void* item) {
+    Lines lines;
+    add_fields(lines, "", record, item);
+    std::erase_if(lines, [key = key_path(record)](const auto& line) { return line.first == key; });
+    return lines;
 }
 
 std::optional<std::string> field_text(const Record& record, const void* item, int attribute) {

@@ -7,6 +7,8 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "configuration/items/cfgalloc.h"
 
@@ -32,6 +34,9 @@ private:
     std::string_view path_;        // of the present line
     std::set<std::string> given_;  // those that had a value
 };
+
+// The paths and values that make such an object again, but for its DBID.
+std::vector<std::pair<std::string, std::string>> lines_of(const Record& record, const void* item);
 
 // The field with this attribute as text, "" when it is absent. Nothing when such records don't have it.
 std::optional<std::string> field_text(const Record& record, const void* item, int attribute);

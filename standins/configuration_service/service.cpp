@@ -12,6 +12,7 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/text/heap_strings.h"
+#include "standins/configuration_service/kept_changes.h"
 #include "standins/configuration_service/objects.h"
 
 namespace {
@@ -40,8 +41,20 @@ std::optional<Description> Service::read_file() const {
         wrong.push_back("can't be read");
     if (wrong.empty() && !description.find(CFGApplication, dbid_))
         wrong.push_back("no [application " + std::to_string(dbid_) + "], which is to be the service itself");
-    for (const std::string& line : wrong) printf("%s: %s\n", file_.c_str(), line.c_str());
-    if (!wrong.empty()) return {};
+    const auto print = [&wrong](const std::string& file) {
+        for (const std::string& line : wrong) printf("%s: %s\n", file.c_str(), line.c_str());
+        return !wrong.empty();
+    };
+    if (print(file_)) return {};
+
+    std::vector<std::string> notes;
+    if (const std::optional<std::string> changes = read_changes())
+        apply_changes(*changes, description, wrong, notes);
+    else
+        wrong.push_back("can't be read");
+    if (print(changes_file())) return {};
+    for (const std::string& note : notes)
+        printf("%s differs from %s: %s\n", changes_file().c_str(), file_.c_str(), note.c_str());
     return description;
 }
 
@@ -55,6 +68,7 @@ bool Service::start(conn_new_handler_t on_accepted, conn_exception_handler_t on_
     if (!getenv("VTRX_CFG_KEY")) aes_crypter = cfg_aes_crypter(served_.key.c_str());
     if (!aes_crypter.has_key()) printf("no key: passwords can't be read or sent encrypted\n");
     if (!listen(on_accepted, on_lost)) return false;
+    check_security();
     store_port();
     printf("listening on %d\n", *port_);
     return true;
@@ -69,7 +83,7 @@ bool Service::listen(conn_new_handler_t on_accepted, conn_exception_handler_t on
             return false;
         }
     }
-    const XKVListOwner parameters = connection_parameters();
+    const XKVListOwner parameters = connection_parameters(*port_);
     starts_with_tls_ = std::string_view(conn_cfg_get_transport_option(parameters.get(), "tls", "")) == "1";
     const int server = conn_new_server(0, parameters.get(), on_accepted, on_lost, &queue_);
     if (server >= 0 && conn_get_sock_name(server, &*port_) == 0) return true;
@@ -78,9 +92,24 @@ bool Service::listen(conn_new_handler_t on_accepted, conn_exception_handler_t on
     return false;
 }
 
-XKVListOwner Service::connection_parameters() const {
+// Clients that have to change to TLS only see that the connection ends. A server of TLS needs the same as they do.
+void Service::check_security() {
+    if (!served_.secure || starts_with_tls_) return;
+    const XKVListOwner parameters = connection_parameters(0);
+    XKVList* const transport = XKVListGetListValue(parameters.get(), "transport");
+    XKVListDeletePair(transport, "tls");
+    XKVListAddString(transport, "tls", "1");
+    const auto nothing = [](int) {};
+    const int trial = conn_new_server(0, parameters.get(), nothing, nothing, &queue_);
+    if (trial >= 0)
+        conn_close(trial);
+    else
+        printf("secure=1 shuts out every client: it needs certificate and certificate-key in [transport]\n");
+}
+
+XKVListOwner Service::connection_parameters(int port) const {
     XKVListOwner parameters(XKVListCreate());
-    conn_cfg_add_inet_socket(parameters.get(), *port_, SOMAXCONN);
+    conn_cfg_add_inet_socket(parameters.get(), port, SOMAXCONN);
     XKVListAddString(parameters.get(), "name", "configuration_service");
     XKVList* const transport = XKVListDup(served_.transport.get());
     XKVListDeletePair(transport, "address");
@@ -203,7 +232,7 @@ unsigned long Service::negotiate(Client& client, const cfg_message& request) {
     answer.set_string(SATRCFG_SECURITYPARAMS, "tls=1");
     const std::string bytes = answer.encode();
     client.is_protected = true;
-    if (conn_upgrade_security(client.fd, connection_parameters().get(), 1, bytes.data(),
+    if (conn_upgrade_security(client.fd, connection_parameters(*port_).get(), 1, bytes.data(),
                               static_cast<int>(bytes.size())) != 0) {
         printf("client %d: TLS can't start; closed\n", client.fd);
         drop_client(client.fd);

@@ -86,10 +86,14 @@ private:
     unsigned long replay_changes(Client& client, const cfg_message& request);
     void publish(Change change, const Client* author = nullptr);
     bool tell(const Client& client, const Change& change, int request = 0, bool is_missed = false) const;
+    bool keep(const ServedObject& object, const Item& after) const;  // over a restart
 
     std::optional<Description> read_file() const;
+    std::string changes_file() const { return file_ + "." + std::to_string(dbid_) + ".changes"; }
+    std::optional<std::string> read_changes() const;  // "" without such a file
     bool listen(conn_new_handler_t on_accepted, conn_exception_handler_t on_lost);
-    XKVListOwner connection_parameters() const;
+    XKVListOwner connection_parameters(int port) const;
+    void check_security();  // says when nobody can log in
     CfgApplication* application(unsigned long dbid);
     void store_port();        // the one on which we listen, in our own object
     unsigned long partner();  // the other service of a pair

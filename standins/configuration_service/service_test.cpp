@@ -335,6 +335,7 @@ TEST(Service, TellsEachSubscriberOfAChangeOnce) {
     subscriber.ask("6|2i=2|10i=10");
     service.reload(replaced(example, "name=local", "nam=local"));
     EXPECT_TRUE(service.says("line 11, [host 201] nam: no field \"nam\""));
+    std::filesystem::remove(service.changes());
     std::string file =
         replaced(example, "[application 103]\nname=brislet\ntype=53\n", "[host 202]\nname=other\n");
     service.reload(replaced(file, "version=1", "version=3"));
@@ -349,6 +350,43 @@ TEST(Service, TellsEachSubscriberOfAChangeOnce) {
 
     // Nothing else was told.
     for (Peer* each : {&subscriber, &stranger}) EXPECT_EQ(each->ask("6|2i=3|10i=9"), "13|2i=3|10i=9");
+}
+
+TEST(Service, KeepsWhatClientsChange) {
+    RunningService service(example);
+    const auto version = [&] {
+        Peer peer(service);
+        log_in(peer, hub);
+        const std::string all = peer.ask("10|2i=1|10i=9|15b=(\"dbid\"=101)");
+        const size_t at = all.find("version='");
+        return all.substr(at, all.find(',', at) - at);
+    };
+    {
+        Peer author(service);
+        log_in(author, utility);
+        EXPECT_THAT(change(author, "secret 2"), HasSubstr("version='secret 2'"));
+    }
+    service.crash();
+    EXPECT_EQ(version(), "version='secret 2'");
+    EXPECT_TRUE(service.says("file: the changed [application 101] version counts"));
+    EXPECT_THAT(service.output(), Not(HasSubstr("secret 2")));
+    EXPECT_EQ(std::filesystem::status(service.changes()).permissions(), std::filesystem::perms(0600));
+
+    Peer author(service), subscriber(service);
+    log_in(author, utility);
+    log_in(subscriber, hub);
+    subscriber.ask("6|2i=2|10i=9");
+    service.reload(example);
+    EXPECT_TRUE(service.says("no changes to tell"));
+    std::filesystem::remove(service.changes());
+    service.reload(example);
+    EXPECT_THAT(subscriber.hear(), tells_version("1", 0, 1));
+
+    // What can't be kept isn't done.
+    std::filesystem::create_directory(service.changes());
+    EXPECT_THAT(change(author, "3"), StartsWith("2|2i=77|0i=6|"));
+    EXPECT_TRUE(service.says("which is refused: Is a directory"));
+    EXPECT_EQ(version(), "version='1'");
 }
 
 TEST(Service, TakesUpASessionAfterALoss) {
@@ -388,6 +426,7 @@ TEST(Service, TakesUpASessionAfterALoss) {
 
 TEST(Service, DemandsTls) {
     const RunningService service(replaced(example, "[users]", "secure=1\n[users]"));
+    EXPECT_TRUE(service.says("secure=1 shuts out every client"));
     Peer peer(service);
     EXPECT_THAT(peer.ask("49|2i=1|65i=0|5s=brislet|41s=CfgProtocol 5.1.3.80"), StartsWith("2|2i=1|0i=38|"));
     EXPECT_THAT(peer.ask(std::string("3|2i=2|") + utility + "|1s=CfgProtocol 5.1.3.80"),

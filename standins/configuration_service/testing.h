@@ -15,20 +15,10 @@
 
 class RunningService {
 public:
-    explicit RunningService(const std::string& file, unsigned long dbid = 100, int port = 0) {
-        folder_ = testing::TempDir() + "configurationXXXXXX";
+    explicit RunningService(const std::string& file, unsigned long dbid = 100, int port = 0) : dbid_(dbid) {
         if (!mkdtemp(folder_.data())) std::abort();
         write(file);
-        program_.emplace(CONFIGURATION_SERVICE " " + folder_ + "/file " + std::to_string(dbid) + ' ' +
-                         std::to_string(port) + " >" + folder_ + "/output 2>&1");
-        constexpr std::string_view ready = "listening on ";
-        wait_until([&] {
-            const std::string all = output();
-            const size_t at = all.find(ready);
-            if (at != all.npos && all.find('\n', at) != all.npos)
-                port_ = std::atoi(all.c_str() + at + ready.size());
-            return port_ || program_->exit_code(0) != -1;
-        });
+        start(port);
     }
     ~RunningService() {
         if (port_) {
@@ -45,6 +35,13 @@ public:
     bool says(const std::string& text) const {  // soon
         return wait_until([&] { return output().find(text) != std::string::npos; });
     }
+    std::string changes() const { return folder_ + "/file." + std::to_string(dbid_) + ".changes"; }
+    void crash() {  // and start again
+        program_->signal(SIGKILL);
+        program_->exit_code(30'000);
+        port_ = 0;
+        start(0);
+    }
     void reload(const std::string& file) {
         write(file);
         program_->signal(SIGHUP);
@@ -53,7 +50,22 @@ public:
 private:
     void write(const std::string& file) { replace_file(folder_ + "/file", file); }
 
-    std::string folder_;
+    void start(int port) {
+        std::filesystem::remove(folder_ + "/output");
+        program_.emplace(CONFIGURATION_SERVICE " " + folder_ + "/file " + std::to_string(dbid_) + ' ' +
+                         std::to_string(port) + " >" + folder_ + "/output 2>&1");
+        constexpr std::string_view ready = "listening on ";
+        wait_until([&] {
+            const std::string all = output();
+            const size_t at = all.find(ready);
+            if (at != all.npos && all.find('\n', at) != all.npos)
+                port_ = std::atoi(all.c_str() + at + ready.size());
+            return port_ || program_->exit_code(0) != -1;
+        });
+    }
+
+    std::string folder_ = "/dev/shm/configurationXXXXXX";  // a disk would make each change slow
+    unsigned long dbid_;
     std::optional<Program> program_;
     int port_ = 0;
 };
