@@ -117,6 +117,14 @@ function(quorvane_loads_security_module program)
     target_link_options(${program} PRIVATE -Wl,--disable-new-dtags)
 endfunction()
 
+# quorvane_install_once(<file>)   which its user changes: one that is there already stays
+function(quorvane_install_once file)
+    get_filename_component(name ${file} NAME)
+    install(CODE "if(NOT EXISTS \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${name}\")
+                      file(INSTALL \"${CMAKE_CURRENT_SOURCE_DIR}/${file}\" DESTINATION \"\${CMAKE_INSTALL_PREFIX}\")
+                  endif()")
+endfunction()
+
 # quorvane_install(<target>...)   into one folder, where they look for libraries, too
 # As files, since CMake pads the library path of a target that is to be installed with ":". An empty entry is the
 # current folder, from which a program of the build tree would take libraries that anybody has put there.

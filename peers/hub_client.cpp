@@ -157,6 +157,16 @@ int qvCloseServer(int handle) {
     return 0;
 }
 
+void add_transport(TKVList* server, XKVList* parameters) {
+    XKVList* const transport = XKVListGetListValue(parameters, "transport");
+    if (!server || !transport) return;
+    TKVList* const copy = TKVListCreate();
+    XKVListInitScanLoop(transport);
+    while (const XKVPair* pair = XKVListNextPair(transport))
+        TKVListAddString(copy, XKVListKey(pair), XKVListStringValue(pair));
+    TKVListInsertList(server, "transport", copy);
+}
+
 // ---- the pair ---------------------------------------------------------------------------------------------
 
 class QVServerPair::Cluster final : public CGCluster {

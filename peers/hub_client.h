@@ -6,6 +6,8 @@
 
 #include "peers/hub_message.h"
 
+struct xkv_list_tag;
+
 enum TQVOpenMode : int { QV_OPENMODE_SYNC = 0, QV_OPENMODE_ASYNC = 1 };
 
 using qvMessageCallback = void (*)(_TQVMessage* form);
@@ -25,6 +27,10 @@ public:
     // its system hasn't confirmed them whole. What it has, a hub may still not have read when it died.
     virtual void OnLoss(size_t) {}
 };
+
+// Gives "primary" or "backup" of a cluster, as logCreateClusterEx makes it, the section "transport" of a
+// connection's properties. Either may be missing.
+void add_transport(TKVList* server, xkv_list_tag* parameters);
 
 // Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every 10 seconds.
 // It runs in the connection-library instance of the thread that made it.

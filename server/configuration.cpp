@@ -8,6 +8,7 @@
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/text.h"
 #include "logging/log_record.h"
+#include "peers/hub_client.h"
 #include "peers/startup.h"
 #include "server/events.h"
 
@@ -55,16 +56,6 @@ bool is_same(int type, const Object* one, const Object* other) {
     const bool differs = ConfDiffObject(type, copy_of(one).get(), copy_of(other).get(), &delta) != 0;
     ConfFreeObject(type, delta, true);
     return !differs;
-}
-
-void add_transport(TKVList* hub, XKVList* parameters) {
-    XKVList* const transport = XKVListGetListValue(parameters, "transport");
-    if (!hub || !transport) return;
-    TKVList* const copy = TKVListCreate();
-    XKVListInitScanLoop(transport);
-    while (const XKVPair* pair = XKVListNextPair(transport))
-        TKVListAddString(copy, XKVListKey(pair), XKVListStringValue(pair));
-    TKVListInsertList(hub, "transport", copy);
 }
 
 std::string text_of(const TKVList* list) {

@@ -9,6 +9,8 @@
 #include <string>
 
 #include "connection/connlib.h"
+#include "connection/properties.h"
+#include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
 #include "logging/catalogue.h"
@@ -22,7 +24,9 @@ constexpr char help[] =
     "hub_client HOST:PORT[,HOST:PORT] COMMAND      the second hub is the first one's backup\n\n"
     "  watch [TYPE]   shows the messages that arrive, of one type or all\n"
     "  send TEXT      sends a log event\n"
-    "  flood COUNT    sends so many of them, as fast as the hub takes them\n";
+    "  flood COUNT    sends so many of them, as fast as the hub takes them\n\n"
+    "Behind them stand the transport parameters of the connection, if it has any:\n\n"
+    "  -transport-tls 1 -transport-trusted-ca ca.pem -transport-tls-target-name-check host\n";
 
 constexpr int patience = 5000;  // milliseconds
 
@@ -156,6 +160,10 @@ int main(int argc, char** argv) {
         std::fputs(help, stderr);
         return 2;
     }
+    const XKVListOwner properties(XKVListCreate());
+    conn_cfg_configure_properties(argc, argv, properties.get());
+    for (const char* each : {"primary", "backup"})
+        add_transport(TKVListGetListValue(hubs.get(), each), properties.get());
     setvbuf(stdout, nullptr, _IOLBF, 0);
     comlib_set_print_func(nullptr, nullptr);
     ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
