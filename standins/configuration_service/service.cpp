@@ -41,18 +41,18 @@ std::optional<Description> Service::read_file() const {
         wrong.push_back("can't be read");
     if (wrong.empty() && !description.find(CFGApplication, dbid_))
         wrong.push_back("no [application " + std::to_string(dbid_) + "], which is to be the service itself");
-    const auto print = [&wrong](const std::string& file) {
+    const auto tells_wrong = [&wrong](const std::string& file) {
         for (const std::string& line : wrong) printf("%s: %s\n", file.c_str(), line.c_str());
         return !wrong.empty();
     };
-    if (print(file_)) return {};
+    if (tells_wrong(file_)) return {};
 
     std::vector<std::string> notes;
     if (const std::optional<std::string> changes = read_changes())
         apply_changes(*changes, description, wrong, notes);
     else
         wrong.push_back("can't be read");
-    if (print(changes_file())) return {};
+    if (tells_wrong(changes_file())) return {};
     for (const std::string& note : notes)
         printf("%s differs from %s: %s\n", changes_file().c_str(), file_.c_str(), note.c_str());
     return description;
