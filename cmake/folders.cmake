@@ -125,6 +125,23 @@ function(quorvane_install_once file)
                   endif()")
 endfunction()
 
+# quorvane_install_pages(<page> <name>...)   into the same folder, where their links lead from one to the other
+function(quorvane_install_pages)
+    set(pages ${ARGN})
+    while(pages)
+        list(POP_FRONT pages page name)
+        file(READ ${page} text)
+        set(others ${ARGN})
+        while(others)
+            list(POP_FRONT others other its_name)
+            string(REGEX REPLACE "\\]\\([./]*${other}" "](${its_name}" text "${text}")
+        endwhile()
+        file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/pages/${name} "${text}")
+        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${page})
+        install(FILES ${CMAKE_CURRENT_BINARY_DIR}/pages/${name} DESTINATION .)
+    endwhile()
+endfunction()
+
 # quorvane_install(<target>...)   into one folder, where they look for libraries, too
 # As files, since CMake pads the library path of a target that is to be installed with ":". An empty entry is the
 # current folder, from which a program of the build tree would take libraries that anybody has put there.

@@ -1,5 +1,17 @@
 -- The tables in which the hub stores log records, for PostgreSQL; times are UTC. The hub asks for the version: 6.x
 -- has the first block, 7.0 the first two, 8.0 all three.
+--
+-- G_LOG_MESSAGES has a row for each record:
+--   ID             its number, which no record of another hub has
+--   MESSAGE_ID     which event it is: the number in the line of a log
+--   TIMEGENERATED  when the application logged it
+--   TIMEWRITTEN    when the hub stored it
+--   PRIORITY       1 debug, 2 trace, 3 interaction, 4 standard, 5 alarm
+--   ORIGIN, CATEGORY, DATALEN   as the application says; DATALEN: bytes of attached data
+--   APPDBID, APPTYPE, APPNAME, HOSTNAME   the application that logged it, as Kestrin has it
+--   MESSAGETEXT    the beginning of the text
+--   ATTRSCOUNT     how many rows G_LOG_ATTRS has for it
+-- G_LOG_ATTRS has a row for each attribute of a record, whose ID is in LRID.
 
 CREATE TABLE G_LOG_SCHEMA_INFO (PARAM_NAME varchar(64), PARAM_VALUE varchar(64));
 CREATE TABLE G_LOG_MESSAGES (
