@@ -116,7 +116,7 @@ Value read(const OCIBind& bind, uint32_t row) {
     const size_t size = size_t(bind.size);
     switch (bind.type) {
         case SQLT_CHR:
-            return {};  // output
+            return {Value::text, {element, size}};
         case SQLT_STR:
             if (strnlen(element, size) == size)
                 throw Failure{1480, "", "trailing null missing from STR bind value"};
@@ -206,6 +206,15 @@ void check_announced(const OCIBind& bind, uint32_t rows) {
     throw Failure{1461, "", "can bind a LONG value only for insert into a LONG column"};
 }
 
+// What the server says when it refuses what was deferred to the commit.
+void commit(Session& session) try {
+    session.commit();
+} catch (const Failure& failure) {
+    char reason[20];
+    snprintf(reason, sizeof reason, "\nORA-%05d: ", failure.number);
+    throw Failure{2091, "", "transaction rolled back" + (reason + failure.text)};
+}
+
 void run_rows(Session& session, OCIStmt& statement, uint32_t rows) {
     for (const OCIBind& bind : statement.binds) check_announced(bind, rows);
     Statement runs(session, statement.text);
@@ -225,10 +234,10 @@ constexpr struct {
     const char* declared;
     uint16_t type;
     int size;  // in bytes, 0: as declared, in characters
-} column_types[] = {{"VARCHAR", 1, 0},      {"VARCHAR2", 1, 0},        {"CHAR", 96, 0},
-                    {"NUMBER", 2, 22},      {"INTEGER", 2, 22},        {"NUMERIC", 2, 22},
-                    {"DATE", 12, 7},        {"TIMESTAMP", 187, 11},    {"LONG", SQLT_LNG, 0},
-                    {"RAW", SQLT_BIN, 0},   {"LONG RAW", SQLT_LBI, 0}, {"CLOB", SQLT_CLOB, 86},
+} column_types[] = {{"VARCHAR", 1, 0},        {"VARCHAR2", 1, 0},        {"CHAR", 96, 0},
+                    {"NUMBER", SQLT_NUM, 22}, {"INTEGER", SQLT_NUM, 22}, {"NUMERIC", SQLT_NUM, 22},
+                    {"DATE", 12, 7},          {"TIMESTAMP", 187, 11},    {"LONG", SQLT_LNG, 0},
+                    {"RAW", SQLT_BIN, 0},     {"LONG RAW", SQLT_LBI, 0}, {"CLOB", SQLT_CLOB, 86},
                     {"BLOB", SQLT_BLOB, 86}};
 
 void describe(OCIStmt& query) {
@@ -244,6 +253,27 @@ void describe(OCIStmt& query) {
     }
 }
 
+// A number with all of its digits, as the library writes it: of 1.5e-7 it makes 0.00000015.
+std::string written_out(const std::string& number) {
+    const size_t e = number.find('e');
+    if (e == number.npos) return number;
+    std::string digits = number.substr(0, e);
+    const bool is_negative = digits[0] == '-';
+    digits.erase(0, is_negative);
+    const size_t point = std::min(digits.find('.'), digits.size());
+    digits.erase(point, 1);
+    const int before = int(point) + atoi(number.c_str() + e + 1);  // the digits in front of the new point
+    if (before <= 0) {
+        digits.insert(0, "0." + std::string(size_t(-before), '0'));
+    } else {
+        digits.resize(std::max(digits.size(), size_t(before)), '0');
+        digits.insert(size_t(before), 1, '.');
+    }
+    digits.erase(digits.find_last_not_of('0') + 1);
+    if (digits.back() == '.') digits.pop_back();
+    return (is_negative ? "-" : "") + digits;
+}
+
 void tell_null(int16_t* indicator) {
     if (!indicator) throw Failure{1405, "", "fetched column value is NULL"};
     *indicator = -1;
@@ -257,7 +287,8 @@ int fetch_rows(OCIStmt& query, uint32_t rows) {
         const uint32_t row = query.fetched++;
         for (size_t i = 0; i < query.defines.size(); ++i) {
             const OCIDefine& define = query.defines[i];
-            const Value value = query.statement->value(int(i));
+            Value value = query.statement->value(int(i));
+            if (query.columns[i].type == SQLT_NUM) value.bytes = written_out(value.bytes);
             int16_t* const indicator = define.indicators ? define.indicators + row : nullptr;
             if (value.kind == Value::null) {
                 tell_null(indicator);
@@ -269,8 +300,11 @@ int fetch_rows(OCIStmt& query, uint32_t rows) {
             element[length] = '\0';
             define.lengths[row] = uint16_t(length);
             const bool is_cut = length < value.bytes.size();
-            if (indicator) *indicator = is_cut ? -2 : 0;
-            if (is_cut) answer = OCI_SUCCESS_WITH_INFO;
+            if (indicator) *indicator = 0;
+            if (!is_cut) continue;
+            if (indicator) *indicator = value.bytes.size() > INT16_MAX ? -2 : int16_t(value.bytes.size());
+            if (rows == 1) throw Failure{1406, "", "fetched column value was truncated"};
+            answer = OCI_SUCCESS_WITH_INFO;
         }
     }
     return answer;
@@ -411,6 +445,8 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
         Session& session = *session_of(service);
         if (strncasecmp(statement->text.c_str(), "begin", 5) == 0) {
             run_block(session, *statement);
+        } else if (statement->text == "SET CONSTRAINTS ALL IMMEDIATE") {
+            session.check_constraints();
         } else if (iterations == 0) {
             statement->statement = std::make_unique<Statement>(session, statement->text);
             describe(*statement);
@@ -420,7 +456,7 @@ int OCIStmtExecute(OCISvcCtx* service, OCIStmt* statement, OCIError* error, uint
             run_rows(session, *statement, iterations);
         }
         if (session.take_warning()) return OCI_SUCCESS_WITH_INFO;  // which may not count as the success
-        if (mode == OCI_COMMIT_ON_SUCCESS) session.commit();
+        if (mode == OCI_COMMIT_ON_SUCCESS) commit(session);
         return OCI_SUCCESS;
     });
 }
@@ -549,7 +585,7 @@ int OCIErrorGet(void* handle, uint32_t record, char*, int32_t* number, char* tex
 int OCITransCommit(OCISvcCtx* service, OCIError* error, uint32_t flags) {
     return guarded(error, {session_of(service)}, [&] {
         expect(flags == OCI_DEFAULT, "OCITransCommit");
-        session_of(service)->commit();
+        commit(*session_of(service));
         return OCI_SUCCESS;
     });
 }
@@ -577,7 +613,8 @@ int OCIDescriptorFree(void* descriptor, uint32_t type) {
 
 int OCILobCreateTemporary(OCISvcCtx* service, OCIError* error, OCILobLocator* locator, uint16_t character_set,
                           uint8_t form, uint8_t type, int cache, uint16_t duration) {
-    return guarded(error, {session_of(service), locator}, [&] {
+    if (!session_of(service)) abort();  // the library ends the program, too
+    return guarded(error, {locator}, [&] {
         expect(character_set == 0 && form == SQLCS_IMPLICIT && cache && duration == OCI_DURATION_SESSION &&
                    (type == OCI_TEMP_BLOB || type == OCI_TEMP_CLOB),
                "OCILobCreateTemporary");
@@ -612,6 +649,8 @@ int OCILobArrayWrite(OCISvcCtx* service, OCIError* error, uint32_t* count, OCILo
                "OCILobArrayWrite");
         for (uint32_t i = 0; i < *count; ++i) {
             if (!locators[i]->created) throw Failure{22275, "", "invalid LOB locator specified"};
+            if (locators[i]->value.kind != locators[0]->value.kind)
+                throw Failure{24801, "", "illegal parameter value in OCI lob function"};
             expect(offsets[i] >= 1 && bytes[i] > 0 && bytes[i] <= lengths[i], "OCILobArrayWrite");
             std::string& value = locators[i]->value.bytes;
             const size_t start = size_t(offsets[i] - 1), end = start + size_t(bytes[i]);

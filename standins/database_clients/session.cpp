@@ -77,6 +77,12 @@ void Session::rollback() {
     if (in_transaction()) run("rollback");
 }
 
+void Session::check_constraints() {
+    int violations = 0, most = 0;
+    sqlite3_db_status(database(), SQLITE_DBSTATUS_DEFERRED_FKS, &violations, &most, 0);
+    if (violations > 0) throw Failure{2291, "23503", "integrity constraint violated - parent key not found"};
+}
+
 void Session::fail(int result) {
     if (raised_) throw *std::exchange(raised_, nullptr);
     const std::string text = sqlite3_errmsg(database());

@@ -37,6 +37,7 @@ public:
     void begin();  // unless a transaction is open
     void commit();
     void rollback();
+    void check_constraints();  // the deferred ones, which else wait for the commit
     Procedure procedure(const std::string& name);
 
     [[noreturn]] void fail(int result);  // throws what the last call on the database left

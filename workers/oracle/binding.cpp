@@ -99,11 +99,12 @@ bool DBBinding::Execute(int rows) {
     connection_.status().clear();
     if (rows == 0) return true;
     if (rows > rows_) return connection_.status().refuse(invalidPosition, "There are no such rows");
-    LobWrites writes;
+    LobWrites texts, binaries;
     for (Column& column : columns_) {
+        LobWrites& writes = column.type == SQLT_CLOB ? texts : binaries;
         if (!lay_out(column, static_cast<size_t>(rows), writes)) return false;
     }
-    if (!writes.send(connection_)) {
+    if (!texts.send(connection_) || !binaries.send(connection_)) {
         dblog("Can't write data into locators\n");
         return false;
     }

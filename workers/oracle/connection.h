@@ -61,6 +61,7 @@ public:
     OciStatement prepare(const char* sql);  // null after a failure
     bool execute(OCIStmt* statement, int rows);
     bool succeeded(int answer);  // of a call on error()
+    bool is_logged_in() const { return logged_in_; }
     DBStatus& status() { return status_; }
 
     OCIEnv* environment() const { return environment_.get(); }

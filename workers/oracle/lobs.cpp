@@ -1,5 +1,6 @@
 #include "workers/oracle/lobs.h"
 
+#include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
 
 TemporaryLobs::~TemporaryLobs() {
@@ -13,6 +14,9 @@ TemporaryLobs::~TemporaryLobs() {
 }
 
 bool TemporaryLobs::reserve(size_t count) {
+    // The vendor's library would end the program.
+    if (!connection_.is_logged_in())
+        return connection_.status().refuse(database_error::notConnected, "Not logged in");
     while (lobs_.size() < count) {
         void* locator = nullptr;
         if (!connection_.succeeded(

@@ -27,7 +27,7 @@ private:
     std::vector<Lob> lobs_;
 };
 
-// Writes all values in one call.
+// Writes all values in one call, for which they have to be of one kind.
 class LobWrites {
 public:
     void add(OCILobLocator* locator, const char* value, size_t size);

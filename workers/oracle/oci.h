@@ -71,6 +71,7 @@ enum OciAttribute : uint32_t {
 
 enum OciDataType : uint16_t {
     SQLT_CHR = 1,
+    SQLT_NUM = 2,
     SQLT_INT = 3,
     SQLT_FLT = 4,
     SQLT_STR = 5,  // ends with a NUL

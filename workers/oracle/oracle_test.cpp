@@ -47,11 +47,38 @@ TEST_F(Oracle, RowsOfManyFetchesAreWhole) {
     EXPECT_EQ("1," + longest + ";", select("select * from t"));
 }
 
+TEST_F(Oracle, ADeferredConstraintIsCheckedWhenAsked) {
+    run("create table parent(a integer primary key)");
+    run("create table t(a integer references parent deferrable initially deferred)");
+    ASSERT_TRUE(connection->SetAutoCommit(false));
+    run("insert into t values(1)");
+    EXPECT_FALSE(connection->ExecuteSQL("SET CONSTRAINTS ALL IMMEDIATE", 1));
+    run("insert into parent values(1)");
+    run("SET CONSTRAINTS ALL IMMEDIATE");
+    EXPECT_TRUE(connection->CommitTran());
+    EXPECT_EQ("1;", select("select a from t"));
+}
+
 TEST_F(Oracle, AFetchThatFailsIsNoEnd) {
     run("create table t(a integer)");
     run("insert into t values(1)");
     EXPECT_EQ("failed", select("select raise_error(60, 'x') from t"));
     EXPECT_EQ(deadLock, error());
+}
+
+// The vendor refuses a single row with a value that is cut, and marks it among many.
+TEST_F(Oracle, LongNumbersComeWholeAndATextThatIsTooLongIsNamed) {
+    run("create table t(a number, b varchar2(10))");
+    run("insert into t values(-1.23456789012345e-130, 'x')");
+    run("insert into t values(1e125, '" + std::string(100, 'x') + "')");
+    const std::string small = "-0." + std::string(129, '0') + "123456789012345;",
+                      large = '1' + std::string(125, '0') + ';';
+    for (const int limit : {1, -1}) {
+        EXPECT_EQ(limit > 0 ? small : small + large, select("select a from t order by a", limit)) << why();
+        EXPECT_EQ("failed", select("select a, b from t order by a desc", limit));
+        EXPECT_EQ(overSized, error());
+        EXPECT_EQ("A value of column 'b' is too long", why());
+    }
 }
 
 // Piece by piece, however they compare with what the same place held before.
@@ -77,6 +104,15 @@ TEST_F(Oracle, LargeObjectsArriveWhole) {
 
     EXPECT_EQ("failed", select("select a, b from t"));
     EXPECT_EQ(syntaxError, error());
+}
+
+TEST_F(Oracle, LargeObjectsNeedALogin) {
+    const auto refused = manager.CreateConnection();
+    EXPECT_FALSE(refused->Connect(database.file.c_str(), "", "user", "wrong", "test"));
+    const auto binding = refused->CreateBindingEx("insert into t values(:a)", 0);
+    EXPECT_TRUE(binding->Init(1, "insert into t values(:a)", 0) && binding->InitColumn(0, "a", 14, 10));
+    EXPECT_FALSE(execute(*binding, {{"text"}}));
+    EXPECT_EQ(notConnected, refused->GetStatus().GetError());
 }
 
 TEST_F(Oracle, LongColumnsOfAnyLength) {
@@ -139,7 +175,7 @@ TEST_F(Oracle, WorkWithoutAutoCommitStays) {
 TEST_F(Oracle, ProceduresGetTheirNumbersUnchanged) {
     run("create table t(a, b, c, d)");
     run("insert into stored_procedures values('keep', 'a,b,c,d,e,f', "
-        "'insert into t values(:a, :b, :c, :d); set e = :a || ''!  ''; set f = null')");
+        "'insert into t values(:a, :b, :c, coalesce(:e, :d)); set e = :a || ''!  ''; set f = null')");
     IDBResult* const result =
         connection->ExecuteSP("keep a=9007199254740993, b=-7, c=0.1, d='it''s; a, b', e=@out, f=@out");
     EXPECT_EQ("", rows(result)) << why();

@@ -34,7 +34,7 @@ Argument argument_of(const DBSPParam& parameter) {
         case SPT_NUMBER:
             return number_argument<float>(SQLT_FLT, parameter.number);
         case SPT_OUTPUT:
-            return {SQLT_CHR, std::string(output_size, '\0')};
+            return {SQLT_CHR, std::string(output_size, '\0'), -1};  // else it is sent as a value
         default:
             return {SQLT_STR, parameter.value + '\0'};
     }

@@ -14,6 +14,7 @@ namespace {
 constexpr int fetch_size = 10 * 1024 * 1024;  // of memory, about
 constexpr int most_rows_per_fetch = 32767;
 constexpr int largest_object = INT32_MAX;  // that the vendor can be asked for
+constexpr size_t longest_number = 172;     // 40 digits behind "-0." and 129 zeros
 
 // Indicators. A value is whole with 0, and cut with any other.
 constexpr int16_t value_is_null = -1;
@@ -85,7 +86,8 @@ bool DBResult::describe(void* parameter) {
     }
     column.name.assign(name, name_length);
     column.large_type = large_type(type);
-    column.room = static_cast<uint16_t>(std::min<size_t>(column_room(size), UINT16_MAX));
+    column.room = static_cast<uint16_t>(type == SQLT_NUM ? longest_number + 1
+                                                         : std::min<size_t>(column_room(size), UINT16_MAX));
     if (Verbose > 2 && Debug > 4) {
         int16_t precision = 0;
         int8_t scale = 0;
@@ -155,11 +157,16 @@ IDBRESULT_CODE DBResult::end(IDBRESULT_CODE code) {
 IDBRESULT_CODE DBResult::fetch() {
     row_ = fetched_ = 0;
     large_indicator_ = 0;
+    if (!is_large_)
+        for (Column& column : columns_) column.indicators[0] = 0;
     int answer = g_OCIStmtFetch2(statement_.get(), connection_.error(), rows_per_fetch_, OCI_FETCH_NEXT, 0,
                                  OCI_DEFAULT);
     if (is_large_) answer = receive_pieces(answer);
     is_at_end_ = answer == OCI_NO_DATA;  // which fewer rows than asked for don't say
-    if (!is_at_end_ && !connection_.succeeded(answer)) return IDB_ERROR;
+    if (!is_at_end_ && !connection_.succeeded(answer)) {
+        if (!is_large_) is_whole();  // a single row is refused for a value that is cut: names its column
+        return IDB_ERROR;
+    }
 
     if (!connection_.succeeded(g_OCIAttrGet(statement_.get(), OCI_HTYPE_STMT, &fetched_, nullptr,
                                             OCI_ATTR_ROWS_FETCHED, connection_.error()))) {
