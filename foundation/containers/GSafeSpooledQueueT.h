@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <deque>
@@ -170,7 +171,7 @@ private:
     // left for it: then the file stays, and whoever asks the queue next tries again.
     bool read_file() {
         const std::string name = file_name(first_file_);
-        const auto content = read_spool_file(name.c_str());
+        const auto content = read_spool_file(name.c_str(), SIZE_MAX);  // an item may have any size
         if (!content && is_passing_shortage(errno)) return false;
         std::string_view rest = content ? *content : std::string_view();
         while (const auto record = next_spool_record(rest)) {

@@ -65,15 +65,18 @@ int open_spool_file(const char* name, int flags) {
     return -1;
 }
 
-std::optional<std::string> read_spool_file(const char* name) {
-    // None of ours comes near so many bytes, and somebody else's could take all memory.
-    constexpr off_t most = 1 << 30;
+std::optional<std::string> read_spool_file(const char* name, uint64_t most) {
     const int descriptor = open_spool_file(name, O_RDONLY);
     if (descriptor < 0) return std::nullopt;
     struct stat status = {};
     int error = fstat(descriptor, &status) == 0 ? 0 : errno;
-    if (status.st_size > most) error = EFBIG;
-    std::string content(error ? 0 : static_cast<size_t>(status.st_size), '\0');
+    if (static_cast<uint64_t>(status.st_size) > most) error = EFBIG;
+    std::string content;
+    try {
+        if (!error) content.resize(static_cast<size_t>(status.st_size));
+    } catch (...) {  // bad_alloc, or length_error in a 32-bit program
+        error = ENOMEM;
+    }
     size_t taken = 0;
     while (taken < content.size()) {
         const ssize_t size = read(descriptor, content.data() + taken, content.size() - taken);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstdio>
 #include <initializer_list>
 #include <memory>
@@ -32,9 +33,13 @@ void append_spool_record(std::string& records, std::initializer_list<std::string
 // or -1 with errno set. `flags` as for open().
 int open_spool_file(const char* name, int flags);
 
+// Bytes. No file of the hub or of a log comes near so many, and one that somebody else has put in its place
+// could take all memory. Tests lower it.
+inline uint64_t largest_spool_file = 1 << 30;
+
 // The whole file, damaged or not; nothing, with errno set, when it can't be read. Its records still count
 // then: keep the file, and try again a second later if only descriptors or memory were short.
-std::optional<std::string> read_spool_file(const char* name);
+std::optional<std::string> read_spool_file(const char* name, uint64_t most = largest_spool_file);
 bool is_passing_shortage(int error);
 
 // Takes the first record off `rest`. Where there is none, it goes on to the next place that looks like one;

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "foundation/containers/GSafeSpooledQueueT.h"
@@ -165,6 +166,17 @@ TEST_F(SpooledQueue, CarriesEveryLengthThatItTook) {
     Texts expected = texts;
     expected.push_back("");
     EXPECT_EQ(drain(queue), expected);
+}
+
+// Other spool files have a limit, which a single batch of large items may exceed.
+TEST_F(SpooledQueue, ReadsItsOwnFilesWhateverTheirSize) {
+    const uint64_t before = std::exchange(largest_spool_file, 10);
+    Queue queue(2);
+    queue.create(2, name.c_str(), 3);
+    const Texts texts = {"in memory", "larger", "than the limit", "newest"};
+    put(queue, texts);
+    EXPECT_EQ(drain(queue), texts);
+    largest_spool_file = before;
 }
 
 void overwrite(const fs::path& file, std::streamoff at, char byte) {
