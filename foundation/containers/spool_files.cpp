@@ -11,6 +11,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <system_error>
 
@@ -24,6 +25,57 @@ bool is_still_there(int descriptor, const std::string& path) {
     struct stat opened, present;
     return fstat(descriptor, &opened) == 0 && stat(path.c_str(), &present) == 0 &&
            opened.st_dev == present.st_dev && opened.st_ino == present.st_ino;
+}
+
+bool is_of_another_user(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && status.st_uid != geteuid();
+}
+
+std::string folder_of(const std::string& name) {
+    return name.substr(0, name.rfind('/') + 1);
+}
+
+// By another user's lock that can't be opened, or that he may just have put there: in a folder like /tmp,
+// where everybody deletes only his own files, it stays for as long as he likes.
+bool is_blocked(const std::string& name) {
+    const std::string lock = name + ".lock";
+    struct stat folder;
+    return is_of_another_user(lock) &&
+           (eaccess(lock.c_str(), R_OK | W_OK) != 0 ||
+            (stat((folder_of(name) + '.').c_str(), &folder) == 0 && folder.st_mode & S_ISVTX));
+}
+
+// The descriptor of the name's lock file; -1, with errno set, if it can't be had.
+int take_lock(const std::string& name) {
+    const std::string path = name + ".lock";
+    for (;;) {
+        const int descriptor = open_spool_file(path.c_str(), O_RDWR | O_CREAT);
+        if (descriptor < 0) return -1;
+        const int error = flock(descriptor, LOCK_EX | LOCK_NB) == 0 ? 0 : errno;
+        if (!error && is_still_there(descriptor, path)) return descriptor;
+        close(descriptor);
+        errno = error;
+        if (error) return -1;
+    }
+}
+
+void give_back_lock(const std::string& name, int descriptor) {
+    unlink((name + ".lock").c_str());
+    close(descriptor);
+}
+
+std::vector<std::string> paths_with(const std::string& start) {
+    namespace fs = std::filesystem;
+    const std::string folder = folder_of(start);
+    std::vector<std::string> paths;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::string path = folder + entry->path().filename().string();
+        if (path.starts_with(start)) paths.push_back(std::move(path));
+    }
+    return paths;
 }
 
 // By their times the next run knows their order.
@@ -46,7 +98,7 @@ void take_apart(const char* name, SpoolFile& file) {
 
 }  // namespace
 
-SpoolFiles::SpoolFiles(std::string name) : name_(std::move(name)) {
+SpoolFiles::SpoolFiles(std::string name) : asked_name_(std::move(name)), name_(asked_name_) {
     g_uuid_t uuid;
     char text[g_uuid_text_size];
     g_uuid_create(&uuid);
@@ -55,29 +107,17 @@ SpoolFiles::SpoolFiles(std::string name) : name_(std::move(name)) {
 }
 
 SpoolFiles::~SpoolFiles() {
-    if (lock_ < 0) return;
-    unlink((name_ + ".lock").c_str());
-    close(lock_);
+    if (lock_ >= 0) give_back_lock(name_, lock_);
 }
 
 bool SpoolFiles::claim() {
-    const std::string path = name_ + ".lock";
-    while (lock_ < 0) {
-        const int descriptor = open_spool_file(path.c_str(), O_RDWR | O_CREAT);
-        if (descriptor < 0) return false;
-        if (flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
-            const int error = errno;
-            close(descriptor);
-            errno = error;
-            return false;
-        }
-        if (is_still_there(descriptor, path)) {
-            lock_ = descriptor;
-            find_earlier_files();
-        } else {
-            close(descriptor);
-        }
-    }
+    if (lock_ >= 0) return true;
+    name_ = asked_name_;
+    for (int i = 1; is_blocked(name_); i++) name_ = asked_name_ + '~' + std::to_string(i);
+    lock_ = take_lock(name_);
+    if (lock_ < 0) return false;
+    fetch_files_of_other_names();
+    find_earlier_files();
     return true;
 }
 
@@ -106,25 +146,42 @@ bool SpoolFiles::move(const std::string& name) {
     }
     files_.splice(files_.end(), next.files_);
     size_ += next.size_;
+    asked_name_.swap(next.asked_name_);
     name_.swap(next.name_);
     std::swap(lock_, next.lock_);
     return true;
 }
 
+// Those of this user that wait under the other forms of the name, since a lock was in the way when they were
+// written, or is by now. Behind another user's lock no process of this one can have them.
+void SpoolFiles::fetch_files_of_other_names() {
+    std::map<std::string, std::vector<std::string>> found;
+    for (const std::string& path : paths_with(asked_name_)) {
+        size_t end = asked_name_.size();
+        if (path[end] == '~') end = std::min(path.find_first_not_of("0123456789", end + 1), path.size());
+        const std::string name = path.substr(0, end), rest = path.substr(end);
+        SpoolFile file{"", 0, {}, ""};
+        take_apart(rest.c_str(), file);
+        if (name != name_ && name_ + rest == path_of(file.place, file.label) && !is_of_another_user(path))
+            found[name].push_back(rest);
+    }
+    for (const auto& [name, files] : found) {
+        const int lock = is_blocked(name) ? -1 : take_lock(name);
+        if (lock < 0 && !is_blocked(name)) continue;  // a process has them
+        for (const std::string& rest : files) rename((name + rest).c_str(), (name_ + rest).c_str());
+        if (lock >= 0) give_back_lock(name, lock);
+    }
+}
+
 void SpoolFiles::find_earlier_files() {
-    namespace fs = std::filesystem;
-    const std::string folder = name_.substr(0, name_.rfind('/') + 1);
     struct Found {
         timespec time;
         SpoolFile file;
     };
     std::vector<Found> found;
     std::set<std::string> places;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        SpoolFile file{folder + entry->path().filename().string(), 0, 0, ""};
-        if (!file.path.starts_with(name_)) continue;
+    for (const std::string& path : paths_with(name_)) {
+        SpoolFile file{path, 0, {}, ""};
         take_apart(file.path.c_str() + name_.size(), file);
         struct stat status;
         if (file.path != path_of(file.place, file.label) || lstat(file.path.c_str(), &status) != 0 ||

@@ -41,12 +41,13 @@ public:
 
     // Whether the name is ours, and with it the files of earlier runs. If not, errno is EWOULDBLOCK while
     // another process (or queue) has it: ask again later. Until then the list is empty and nothing is added.
+    // Where another user's lock is in the way, the files are called NAME~1-..., or ~2 and so on.
     bool claim();
 
     // Goes on under another name, in another folder perhaps, and takes the files along. On failure all stays
     // as it was, and errno tells why.
     bool move(const std::string& name);
-    const std::string& name() const { return name_; }
+    const std::string& name() const { return asked_name_; }
 
     const std::list<SpoolFile>& list() const { return files_; }  // oldest first
     uint64_t size() const { return size_; }                      // bytes of all
@@ -75,12 +76,14 @@ private:
     Place find(const SpoolFile& file);
     std::string path_of(const std::string& place, uint64_t label) const;
     void find_earlier_files();
+    void fetch_files_of_other_names();
     bool write(SpoolFile& file, std::string_view records) const;
 
-    std::string name_;
-    std::string run_;  // its UUID
+    std::string asked_name_;
+    std::string name_;  // the same, or with ~1 ...
+    std::string run_;   // its UUID
     unsigned long next_number_ = 0;
-    int lock_ = -1;  // the descriptor of NAME.lock, while the name is ours
+    int lock_ = -1;  // the descriptor of its .lock file, while the name is ours
     std::list<SpoolFile> files_;
     uint64_t size_ = 0;
 };

@@ -90,6 +90,43 @@ TEST_F(SpooledFiles, BelongToOneOwnerAtATime) {
     EXPECT_THAT(texts(mistaken), ElementsAre("running"));
 }
 
+// Root is the other user here. In a sticky folder his locks can't be removed.
+TEST_F(SpooledFiles, PassOverTheLocksOfAnotherUser) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+    const auto as_nobody = [](auto work) {
+        ASSERT_EQ(seteuid(65534), 0);
+        work();
+        ASSERT_EQ(seteuid(0), 0);
+    };
+    for (const fs::perms stickiness : {fs::perms::none, fs::perms::sticky_bit}) {
+        fs::permissions(folder, fs::perms::all | stickiness);
+        as_nobody([&] { EXPECT_TRUE(SpoolFiles(name).add(records({"earlier"}))); });
+        const std::string locks[] = {name + ".lock", name + "~1.lock"};
+        for (const std::string& lock : locks) std::ofstream(lock).close();
+        fs::permissions(locks[0], fs::perms::none);
+        fs::permissions(locks[1], fs::perms::all);
+        as_nobody([&] {
+            auto files = std::make_unique<SpoolFiles>(name);
+            ASSERT_TRUE(files->add(records({"new"})));
+            EXPECT_THAT(texts(*files), ElementsAre("earlier", "new"));
+            SpoolFiles mistaken(name);
+            EXPECT_FALSE(mistaken.claim());
+            EXPECT_EQ(errno, EWOULDBLOCK);
+            files.reset();
+            EXPECT_TRUE(mistaken.claim());
+            EXPECT_THAT(texts(mistaken), ElementsAre("earlier", "new"));
+        });
+        for (const std::string& lock : locks) fs::remove(lock);
+        as_nobody([&] {
+            SpoolFiles next(name);
+            ASSERT_TRUE(next.claim());
+            EXPECT_THAT(texts(next), ElementsAre("earlier", "new"));
+            next.limit(0);
+        });
+        EXPECT_THAT(std::distance(fs::directory_iterator(folder), {}), 0);
+    }
+}
+
 TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
     {
         SpoolFiles files(name);

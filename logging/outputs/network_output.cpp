@@ -1,7 +1,5 @@
 #include "logging/outputs/network_output.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -47,10 +45,10 @@ NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* 
       loop_("log network") {
     loop_.post([this, hubs = copy_of(hubs)] {
         sends_records = true;
-        claim_files();
+        files_->claim();
         follow(hubs);
         tick_ = loop_.every(tick_time, [this] {
-            claim_files();  // another process may have had the name
+            files_->claim();  // another process may have had the name
             if (files_->name() != spool_ && files_->list().empty()) files_->move(spool_);
             can_spool_ = true;
             work();
@@ -227,17 +225,6 @@ void NetworkOutput::spool() {
         if (newest_.empty() || !store(newest_)) return;
         newest_.clear();
     }
-}
-
-// A process of another user may have left its lock, and with it records.
-void NetworkOutput::claim_files() {
-    if (files_->claim() || errno == EWOULDBLOCK || errno == spool_error_) return;
-    const int error = errno;
-    const std::string lock = files_->name() + ".lock";
-    if (access(lock.c_str(), F_OK) != 0) return;
-    spool_error_ = error;
-    tell_log_trouble("records for the hub can't wait on disk, and those there stay, as %s can't be opened: %s",
-                     lock.c_str(), strerror(error));
 }
 
 void NetworkOutput::use_folder() {

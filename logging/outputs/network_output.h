@@ -30,7 +30,6 @@ private:
     // What follows belongs to the thread.
     void follow(std::shared_ptr<const TLogCluster> hubs);
     void connect();
-    void claim_files();
     void use_folder();
     void OnMessage(_TQVMessage* form) override;
     void OnLoss(size_t unsent) override;  // those are sent again
