@@ -1,6 +1,7 @@
 // libdb2.so.1: the functions that the DB2 worker calls. A constant that the worker has no use for is refused.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <optional>
@@ -128,6 +129,24 @@ void run_call(Object& statement, Session& session, size_t start) {
     }
 }
 
+// The library renews a lost connection by itself.
+bool renews_connections() {
+    const char* const retries = getenv("DB2_MAX_CLIENT_CONNRETRIES");
+    return !retries || atoi(retries) > 0;
+}
+
+[[noreturn]] void lose(Object& connection, const char* state) {
+    connection.session.reset();
+    throw Failure{30081, state, "a communication error has been detected"};
+}
+
+void commit(Object& connection) {
+    connection.session->commit();
+    if (!connection.session->takes_loss()) return;
+    if (!renews_connections()) lose(connection, "08007");
+    throw Failure{30108, "08506", "a connection failed, the transaction was rolled back"};
+}
+
 int16_t run_statement(Object& statement, Session& session) {
     statement.results.clear();
     if (const size_t start = start_of_call(statement))
@@ -142,17 +161,27 @@ int16_t run_statement(Object& statement, Session& session) {
     return runs->found_nothing() ? SQL_NO_DATA_FOUND : SQL_SUCCESS;
 }
 
-int16_t run(Object& statement) {
-    const Object& connection = connection_of(statement);
+int16_t run_once(Object& statement, const Object& connection) {
     Session& session = *connection.session;
     try {
         const int16_t answer = run_statement(statement, session);
         if (connection.automatic_commit) session.commit();
         return session.take_warning() ? int16_t(SQL_SUCCESS_WITH_INFO) : answer;
     } catch (const Failure& failure) {
-        if (connection.automatic_commit || failure.state == "40001") session.rollback();
+        const bool ends_transaction = failure.state == "40001" || failure.state == "08506";
+        if (connection.automatic_commit || ends_transaction) session.rollback();
         throw;
     }
+}
+
+int16_t run(Object& statement) {
+    Object& connection = connection_of(statement);
+    const int16_t answer = run_once(statement, connection);
+    if (!connection.automatic_commit || !connection.session->takes_loss()) return answer;
+    if (!renews_connections()) lose(connection, "40003");
+    const int16_t repeated = run_once(statement, connection);
+    connection.session->takes_loss();  // which was the same one
+    return repeated;
 }
 
 int16_t run_or_ask(Object& statement) {
@@ -223,7 +252,7 @@ int16_t SQLDisconnect(CliHandle handle) {
 int16_t SQLSetConnectOption(CliHandle handle, uint16_t option, uint32_t value) {
     return with(handle, SQL_HANDLE_DBC, [&](Object& connection) {
         expect(option == SQL_AUTOCOMMIT && value <= 1, "SQLSetConnectOption");
-        if (value && connection.session) connection.session->commit();
+        if (value && connection.session) commit(connection);
         connection.automatic_commit = value;
         return SQL_SUCCESS;
     });
@@ -401,7 +430,7 @@ int16_t SQLTransact(CliHandle environment, CliHandle handle, uint16_t type) {
     return with(handle, SQL_HANDLE_DBC, [&](Object& connection) {
         expect(type == SQL_COMMIT || type == SQL_ROLLBACK, "SQLTransact");
         if (!connection.session) throw Failure{-99999, "08003", "the connection isn't open"};
-        type == SQL_COMMIT ? connection.session->commit() : connection.session->rollback();
+        type == SQL_COMMIT ? commit(connection) : connection.session->rollback();
         return SQL_SUCCESS;
     });
 }

@@ -84,6 +84,11 @@ void with_warning(sqlite3_context* context, int, sqlite3_value** arguments) {
     sqlite3_result_value(context, arguments[0]);
 }
 
+void lose_answer(sqlite3_context* context, int, sqlite3_value** arguments) {
+    session_of(context).lose_answer();
+    sqlite3_result_value(context, arguments[0]);
+}
+
 }  // namespace
 
 void add_functions(Session& session) {
@@ -91,11 +96,9 @@ void add_functions(Session& session) {
         const char* name;
         int arguments;
         void (*function)(sqlite3_context*, int, sqlite3_value**);
-    } functions[] = {{"to_date", 2, to_date},
-                     {"timestamp", 1, timestamp},
-                     {"nextval", 1, next_value},
-                     {"raise_error", 2, raise_error},
-                     {"with_warning", 1, with_warning}};
+    } functions[] = {{"to_date", 2, to_date},           {"timestamp", 1, timestamp},
+                     {"nextval", 1, next_value},        {"raise_error", 2, raise_error},
+                     {"with_warning", 1, with_warning}, {"lose_answer", 1, lose_answer}};
     for (const auto& [name, arguments, function] : functions) {
         sqlite3_create_function(session.database(), name, arguments, SQLITE_UTF8, &session, function, nullptr,
                                 nullptr);

@@ -74,6 +74,7 @@ void Session::commit() try {
 }
 
 void Session::rollback() {
+    loses_answer_ = false;
     if (in_transaction()) run("rollback");
 }
 

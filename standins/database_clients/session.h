@@ -43,6 +43,8 @@ public:
     [[noreturn]] void fail(int result);  // throws what the last call on the database left
     void warn() { warned_ = true; }
     bool take_warning() { return std::exchange(warned_, false); }
+    void lose_answer() { loses_answer_ = true; }  // to the next commit
+    bool takes_loss() { return std::exchange(loses_answer_, false); }
     void raise(Failure failure) { raised_ = std::make_unique<Failure>(std::move(failure)); }  // by a function
 
 private:
@@ -53,7 +55,7 @@ private:
 
     std::unique_ptr<sqlite3, Close> database_;
     std::unique_ptr<Failure> raised_;
-    bool warned_ = false;
+    bool warned_ = false, loses_answer_ = false;
 };
 
 class Statement {

@@ -41,8 +41,9 @@ int DBManager::ErrConvert(std::string_view state) {
         std::string_view state;
         int code;
     } codes[] = {
-        {"01002", notConnected}, {"08001", notConnected}, {"08003", notConnected}, {"08004", notConnected},
-        {"08007", notConnected}, {"08S01", notConnected}, {"40003", notConnected}, {"40001", deadLock},
+        {"01002", notConnected}, {"08001", notConnected}, {"08003", notConnected},
+        {"08004", notConnected}, {"08007", notConnected}, {"08506", notConnected},
+        {"08S01", notConnected}, {"40003", notConnected}, {"40001", deadLock},
     };
     const auto* const row = std::ranges::find(codes, state, [](const auto& known) { return known.state; });
     return row == std::end(codes) ? serverError : row->code;
@@ -57,7 +58,9 @@ bool DBConnection::record_error(CliHandle statement) {
     SQLError(environment_, connection_.get(), statement, state, &native, text, sizeof text, &length);
     dblog("odbc_error: %s\n", text);
     status_.set(DBManager::ErrConvert(state), text);
-    rolled_back_ |= !auto_commit_ && std::string_view(state).starts_with("40");
+    // The vendor has renewed a lost connection by itself when it tells 08506, and goes on.
+    const bool ends_transaction = !strncmp(state, "40", 2) || !strcmp(state, "08506");
+    if (!auto_commit_ && ends_transaction) transaction_ = rolled_back;
     return false;
 }
 
@@ -66,7 +69,9 @@ bool DBConnection::succeeded(int16_t answer, const CliStatement& statement) {
 }
 
 bool DBConnection::executed(int16_t answer, const CliStatement& statement) {
-    return answer == SQL_NO_DATA_FOUND || succeeded(answer, statement);
+    if (answer != SQL_NO_DATA_FOUND && !succeeded(answer, statement)) return false;
+    if (transaction_ == rolled_back) transaction_ = torn;
+    return true;
 }
 
 bool DBConnection::check(int16_t answer) {
@@ -101,10 +106,15 @@ void DBConnection::Disconnect() {
 }
 
 bool DBConnection::SetAutoCommit(bool on) {
-    if (on && rolled_back_) return CommitTran();  // since switching it on commits
+    if (on && transaction_ == torn) return CommitTran();  // since switching it on commits
     if (!check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on))) return false;
+    if (on) transaction_ = whole;
     auto_commit_ = on;
     return true;
+}
+
+void DBConnection::StartAnew() {
+    if (transaction_ == rolled_back) transaction_ = whole;
 }
 
 bool DBConnection::BeginTran() {
@@ -112,10 +122,10 @@ bool DBConnection::BeginTran() {
     return true;
 }
 
-// What came after a deadlock would be stored alone.
+// What came after its end would be stored alone.
 bool DBConnection::CommitTran() {
     status_.clear();
-    if (rolled_back_) {
+    if (transaction_ != whole) {
         return status_.refuse(noCommit,
                               "The transaction was rolled back, since a statement in it had failed");
     }
@@ -124,7 +134,7 @@ bool DBConnection::CommitTran() {
 
 bool DBConnection::RollbackTran() {
     status_.clear();
-    rolled_back_ = false;
+    transaction_ = whole;
     return check(SQLTransact(environment_, connection_.get(), SQL_ROLLBACK));
 }
 

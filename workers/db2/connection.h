@@ -64,6 +64,7 @@ public:
 
     bool SetAutoCommit(bool on) override;
     bool BeginTran() override;  // nothing to do: a transaction begins with its first statement
+    void StartAnew() override;
     bool CommitTran() override;
     bool RollbackTran() override;
 
@@ -92,5 +93,7 @@ private:
     std::unique_ptr<DBResult> result_;  // of the last query or procedure
     bool connected_ = false;
     bool auto_commit_ = true;
-    bool rolled_back_ = false;  // by the server: a deadlock ends the whole transaction
+    // What the server has made of the transaction: a deadlock or a lost connection ends it as a whole, and
+    // what succeeds after that may still be meant for it.
+    enum { whole, rolled_back, torn } transaction_ = whole;
 };

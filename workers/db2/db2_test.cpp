@@ -17,8 +17,11 @@ TEST_F(Db2, VendorErrorsBecomeCodes) {
     constexpr struct {
         const char* state;
         int code;
-    } errors[] = {
-        {"08S01", notConnected}, {"40003", notConnected}, {"40001", deadLock}, {"42S02", serverError}};
+    } errors[] = {{"08S01", notConnected},
+                  {"40003", notConnected},
+                  {"08506", notConnected},
+                  {"40001", deadLock},
+                  {"42S02", serverError}};
     run("create table t(a integer)");
     for (const auto& [state, code] : errors) {
         const std::string sql = std::string("insert into t values(raise_error('") + state + "', 'told'))";
@@ -29,19 +32,46 @@ TEST_F(Db2, VendorErrorsBecomeCodes) {
     run("delete from t where a = 1");  // finds nothing, and that is no error
 }
 
-// Which ends the transaction at the server.
-TEST_F(Db2, NothingStaysOfATransactionWithADeadlock) {
+// A deadlock ends it, and so does a lost connection, which the vendor's library renews by itself.
+TEST_F(Db2, NothingStaysOfATransactionThatTheServerHasEnded) {
     run("create table t(a integer)");
-    EXPECT_TRUE(connection->SetAutoCommit(false));
-    run("insert into t values(1)");
-    EXPECT_FALSE(connection->ExecuteSQL("insert into t values(raise_error('40001', 'deadlock'))", 1));
-    run("insert into t values(2)");
-    EXPECT_FALSE(connection->CommitTran());
-    EXPECT_EQ(noCommit, error());
-    EXPECT_TRUE(connection->RollbackTran());
-    EXPECT_TRUE(connection->SetAutoCommit(true));
-    run("insert into t values(3)");
-    EXPECT_EQ("3;", select("select a from t"));
+    for (const char* state : {"40001", "08506"}) {
+        SCOPED_TRACE(state);
+        EXPECT_TRUE(connection->SetAutoCommit(false));
+        run("insert into t values(1)");
+        const std::string failing = std::string("insert into t values(raise_error('") + state + "', ''))";
+        EXPECT_FALSE(connection->ExecuteSQL(failing.c_str(), 1));
+        run("insert into t values(2)");
+        connection->StartAnew();  // what succeeded since may belong to it
+        EXPECT_FALSE(connection->CommitTran());
+        EXPECT_EQ(noCommit, error());
+        EXPECT_TRUE(connection->RollbackTran());
+        EXPECT_TRUE(connection->SetAutoCommit(true));
+        EXPECT_EQ("", select("select a from t"));
+    }
+}
+
+// When only the answer is lost, the rows are there. Whoever stores them again has to hear of the loss.
+TEST_F(Db2, ALostAnswerIsALostConnection) {
+    constexpr struct {
+        const char* retries;
+        bool auto_commit;
+    } cases[] = {{"3", false}, {"0", false}, {"0", true}};
+    run("create table t(a integer)");
+    for (const auto& [retries, auto_commit] : cases) {
+        SCOPED_TRACE(std::string(retries) + (auto_commit ? " outside of a transaction" : ""));
+        setenv("DB2_MAX_CLIENT_CONNRETRIES", retries, 1);
+        const auto losing = manager.CreateConnection();
+        ASSERT_TRUE(losing->Connect(database.file.c_str(), "", "user", "password", "test"));
+        EXPECT_TRUE(losing->SetAutoCommit(auto_commit));
+        EXPECT_EQ(auto_commit, !losing->ExecuteSQL("insert into t values(lose_answer(1))", 1));
+        EXPECT_TRUE(auto_commit || !losing->CommitTran());
+        EXPECT_EQ(notConnected, losing->GetStatus().GetError());
+        losing->Disconnect();
+        EXPECT_EQ("1;", select("select a from t"));
+        run("delete from t");
+    }
+    unsetenv("DB2_MAX_CLIENT_CONNRETRIES");
 }
 
 TEST_F(Db2, RowsAreWhole) {

@@ -133,8 +133,10 @@ bool Database::mfSetCommit(bool on) {
 }
 
 bool Database::mfBegin() {
-    if (!attempt("Begin", "Begin transaction",
-                 [](IDBConnection& connection) { return connection.BeginTran(); }))
+    if (!attempt("Begin", "Begin transaction", [this](IDBConnection& connection) {
+            if (transactions_ == 0) connection.StartAnew();
+            return connection.BeginTran();
+        }))
         return false;
     transactions_++;
     if (!connection_->SetAutoCommit(false)) ErrorProcess("Set Commit transparent");
