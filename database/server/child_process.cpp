@@ -27,16 +27,23 @@ struct Attributes {
     posix_spawnattr_t attributes;
 };
 
-// Ours, without the variable that would send the connection back to us through a proxy. The client libraries
-// of Oracle and DB2 store texts damaged, as a success, unless they hear that these are UTF-8.
+// What the client libraries of databases have to hear unless the operator tells them something else.
+char client_settings[][32] = {
+    // Oracle and DB2 store texts damaged, as a success, unless these are UTF-8 for them, too.
+    "NLS_LANG=.AL32UTF8",
+    "DB2CODEPAGE=1208",
+    // DB2 renews a lost connection by itself, and then runs a statement again that may have been stored.
+    "DB2_MAX_CLIENT_CONNRETRIES=0",
+};
+
+// Ours, without the variable that would send the connection back to us through a proxy.
 std::vector<char*> environment() {
     constexpr std::string_view proxy = "VTRX_CONN_USE_PROXY=";
-    static char oracle[] = "NLS_LANG=.AL32UTF8", db2[] = "DB2CODEPAGE=1208";
     std::vector<char*> result;
     for (char** variable = environ; *variable; ++variable)
         if (std::strncmp(*variable, proxy.data(), proxy.size()) != 0) result.push_back(*variable);
-    if (!std::getenv("NLS_LANG")) result.push_back(oracle);
-    if (!std::getenv("DB2CODEPAGE")) result.push_back(db2);
+    for (char* setting : client_settings)
+        if (!std::getenv(std::string(setting, std::strchr(setting, '=')).c_str())) result.push_back(setting);
     result.push_back(nullptr);
     return result;
 }

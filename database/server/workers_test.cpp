@@ -115,10 +115,11 @@ TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
     signal(SIGPIPE, SIG_IGN);
     setenv("VTRX_CONN_USE_PROXY", "1", 1);
     setenv("DB2CODEPAGE", "819", 1);  // the operator's
-    unsetenv("NLS_LANG");
+    for (const char* unset : {"NLS_LANG", "DB2_MAX_CLIENT_CONNRETRIES"}) unsetenv(unset);
     const std::string notes = program() + ".notes";
     std::ofstream(program()) << "#!/bin/sh\n(ls /proc/self/fd | wc -l; grep SigIgn /proc/self/status; "
-                                "echo proxy=$VTRX_CONN_USE_PROXY $NLS_LANG $DB2CODEPAGE; "
+                                "echo proxy=$VTRX_CONN_USE_PROXY $NLS_LANG $DB2CODEPAGE "
+                                "$DB2_MAX_CLIENT_CONNRETRIES; "
                                 "test $(cut -d' ' -f5 /proc/$$/stat) = $$ && echo a group of its own) > "
                              << notes << "\n";
     open();
@@ -126,7 +127,7 @@ TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
     std::ifstream in(notes);
     // The fourth descriptor is that of the folder which ls reads. The C library ignores two high signals.
     EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}),
-                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy= .AL32UTF8 819\na group of its own\n"));
+                testing::MatchesRegex("4\nSigIgn:\t.*0000000\nproxy= .AL32UTF8 819 0\na group of its own\n"));
     unsetenv("VTRX_CONN_USE_PROXY");
     unsetenv("DB2CODEPAGE");
 }
