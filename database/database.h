@@ -113,9 +113,11 @@ extern int DBLibThreadPollMode;
 
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);  // 1, or -1
 void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
-// An application's options. They take the place of all before: what they don't name has its default again.
+// Section "TarnwickThread" of an application's options. What it doesn't name stays, so that an option that
+// was removed there has to be reset.
 int DUpdateThreadOptions(const TKVList* options);
-int DSetThreadOption(const char* section, const char* key, const char* value);  // until that update
+int DResetThreadOptions(const TKVList* options);  // what it names has its default again
+int DSetThreadOption(const char* section, const char* key, const char* value);
 
 // ---- errors ---------------------------------------------------------------------------------------------
 
@@ -176,7 +178,8 @@ struct SyncQueryResult {
     void* cqlRec;  // null
 };
 
-// Each waits for the end of its request: 1, -1 failed, -96 the worker or its database is lost.
+// Each waits for the end of its request: 1, -1 failed, -96 the worker or its database is lost, 0 an answer
+// that can't be read. That ends the connection, too, since what comes late would answer the next call.
 int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
 int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
 int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,

@@ -100,10 +100,18 @@ void DStopTarnwickThread(int abandon) {
     end_delay(abandon != 0);
 }
 
-int DUpdateThreadOptions(const TKVList* options) {
+static int load_options(const TKVList* options, bool is_default) {
     if (!serving) return -1;
-    serving->server.options.load(options);
+    serving->server.options.load(options, is_default);
     return 1;
+}
+
+int DUpdateThreadOptions(const TKVList* options) {
+    return load_options(options, false);
+}
+
+int DResetThreadOptions(const TKVList* options) {
+    return load_options(options, true);
 }
 
 int DSetThreadOption(const char* section, const char* key, const char* value) {

@@ -408,6 +408,20 @@ TEST_F(HubTest, ForwardsWhileItHasNoDescriptorLeftForAnythingNew) {
     EXPECT_TRUE(hub_says("Cannot connect to Tarnwick"));
 }
 
+TEST_F(HubTest, AnOptionOfTheDatabaseWorkersEndsWhenItIsRemoved) {
+    const string database =
+        "options#messages#db_storage=true\nappServerDBIDs#3#id=default\n"
+        "[application 3]\nname=LogDatabase\ntype=8\nisServer=2\nserverInfo#hostDBID=1\nserverInfo#port=4200\n"
+        "userProperties#default#dbengine=postgre\n";
+    const string option = "options#TarnwickThread#tarnwick/postgre_name=/nowhere/worker\n";
+    for (const auto& [given, program] :
+         {std::pair{option, "/nowhere/worker"}, {string(), "./dravel_postgre_"}}) {
+        configure(given + database);
+        service->signal(SIGHUP);
+        EXPECT_TRUE(hub_says("Can't start the database worker " + string(program)));
+    }
+}
+
 TEST_F(HubTest, ASubscriberThatStopsReadingHoldsUpNobodyAndMissesNothing) {
     Client stuck(port), healthy(port), sender(port);
     stuck.send(message(201));

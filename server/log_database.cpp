@@ -116,7 +116,7 @@ private:
     bool is_ending_ = false;
     Clock::time_point end_;  // of the time for answers, in both cases
     Clock::time_point next_limit_;
-    bool has_workers_ = false;
+    KVListOwner worker_options_;                              // null unless we serve the database workers
     milliseconds retry_time_ = first_retry_time;              // grows while no connection is of use
     std::map<std::string, Clock::time_point> next_failures_;  // when each may be told again
 
@@ -189,23 +189,29 @@ void LogDatabase::Thread::run() {
 // Makes this the thread that serves the database workers, unless an outside server does that.
 void LogDatabase::Thread::serve_workers(const LogDatabaseSettings& settings) {
     if (!options_.dbthread) {
-        if (std::exchange(has_workers_, false)) DStopTarnwickThread(1);
+        if (std::exchange(worker_options_, nullptr)) DStopTarnwickThread(1);
         return;
     }
     const TKVList* own = settings.application->options;
-    const KVListOwner options(own ? TKVListDup(own) : TKVListCreate());
+    KVListOwner options(own ? TKVListDup(own) : TKVListCreate());
     TKVList* section = TKVListGetListValueU(options.get(), "TarnwickThread");
     if (!section) {
         section = TKVListCreate();
         TKVListInsertList(options.get(), "TarnwickThread", section);
     }
-    for (const auto& [name, value] :
-         {std::pair{"hangup_id", "dbthread"}, {"hangup_enabled", "true"}, {"hangup_thread_class", "1"}})
+    for (const auto& [name, value] : {std::pair{"hangup_id", "dbthread"},
+                                      {"hangup_enabled", "true"},
+                                      {"hangup_thread_class", "1"},
+                                      {"debug", "0"},
+                                      {"verbose", "0"}})
         if (!TKVListGetPairIC(section, name)) TKVListAddString(section, name, value);
-    if (std::exchange(has_workers_, true))
+    if (worker_options_) {
+        DResetThreadOptions(worker_options_.get());  // for those that were removed
         DUpdateThreadOptions(options.get());
-    else
+    } else {
         DInitTarnwickThread(events().get_handler(), options.get());
+    }
+    worker_options_ = std::move(options);
     for (const auto& [name, option] : {std::pair{"debug", "x-dblib-debug"}, {"verbose", "x-dblib-sql"}})
         if (const char* value = CGCfgApplication::GetCfgKVListStr(own, "log", option))
             DSetThreadOption(nullptr, name, value);

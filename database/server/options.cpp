@@ -50,7 +50,6 @@ int SetAppVerboseLevel(int level) {
 // ---- the list tarnwick ----------------------------------------------------------------------------------
 
 TarnwickOptions::TarnwickOptions() : GPropertyList("tarnwick", NULL_PROPERTY, not_null) {
-    host.setValue("localhost");
     add<GFileNameProperty>("dbprocess_name", program("msql"), not_null);
     for (const Vendor& vendor : vendors)
         if (vendor.program)
@@ -80,17 +79,13 @@ KVListOwner TarnwickOptions::GetDravelOptions(int database_type) const {
 
 ThreadOptions::ThreadOptions(Refused refused) : GPropertyList(""), refused_(std::move(refused)) {}
 
-void ThreadOptions::load(const TKVList* application) {
+void ThreadOptions::load(const TKVList* application, bool is_default) {
     if (!application) return;
-    told_before_ = std::exchange(told_, {});
-    thread_.remove(*tarnwick_);
-    tarnwick_ = &thread_.add<TarnwickOptions>();
+    if (!is_default) told_before_ = std::exchange(told_, {});
     const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
-    for (const char* level : {"debug", "verbose"}) {
-        const char* value = TKVListGetStringValueU(section, level);
-        set(level, value ? value : "0");
-    }
-    thread_.load(application);
+    for (const char* level : {"debug", "verbose"})
+        if (const char* value = TKVListGetStringValueU(section, level)) set(level, is_default ? "0" : value);
+    thread_.load(application, is_default);
 }
 
 bool ThreadOptions::set(const std::string& path, const char* value) {

@@ -24,7 +24,7 @@ public:
     KVListOwner GetDravelOptions(int database_type) const;
 
     // The address on which workers are served, and to which they are told to connect.
-    GProperty& host = add<GFileNameProperty>("host", MANDATORY_PROPERTY, not_null);
+    GProperty& host = add<GFileNameProperty>("host", "localhost", not_null);
     // When an open asks for none.
     GIntegerProperty& dbprocesses_per_client =
         add<GIntegerProperty>("dbprocesses_per_client", "1", 1, INT_MAX);
@@ -60,12 +60,12 @@ public:
     // come with every attempt to reach a database.
     explicit ThreadOptions(Refused refused);
 
-    // An application's options take the place of all that were set before. Null changes nothing.
-    void load(const TKVList* application);
+    // Takes what an application's options name, or gives it its default. All else stays.
+    void load(const TKVList* application, bool is_default = false);
     bool set(const std::string& path, const char* value);  // false: unknown, or refused
 
-    TarnwickOptions& tarnwick() const { return *tarnwick_; }  // until the next load
-    int debug() const { return debug_; }                      // developer's traces up to this level
+    TarnwickOptions& tarnwick() const { return tarnwick_; }
+    int debug() const { return debug_; }  // developer's traces up to this level
 
 private:
     void onError(GPropertyList& owner, PropertyResult result, const std::string& name,
@@ -74,6 +74,6 @@ private:
     const Refused refused_;
     std::set<std::string> told_, told_before_;  // by this load, and by the last
     GPropertyList& thread_ = add<GPropertyList>("TarnwickThread");
-    TarnwickOptions* tarnwick_ = &thread_.add<TarnwickOptions>();
+    TarnwickOptions& tarnwick_ = thread_.add<TarnwickOptions>();
     int debug_ = 0;
 };

@@ -12,9 +12,9 @@ protected:
     ThreadOptions options{
         [this](const std::string& path, const std::string& value) { refused.push_back(path + '=' + value); }};
     std::string value(const char* name) const { return options.tarnwick().getPropertyValue(name); }
-    void load(const std::string& section) {
+    void load(const std::string& section, bool is_default = false) {
         const std::string all = "(\"log\"=(\"verbose\"=\"all\"),\"TarnwickThread\"=(" + section + "))";
-        options.load(KVListOwner(TKVListFromString(all.c_str())).get());
+        options.load(KVListOwner(TKVListFromString(all.c_str())).get(), is_default);
     }
 };
 
@@ -64,12 +64,15 @@ TEST_F(ThreadOptionsTest, AreRefusedOnceAndAgainAfterACorrection) {
     EXPECT_THAT(refused, ElementsAre("tarnwick/reconnect_timeout=soon", "tarnwick/reconnect_timeout=soon"));
 }
 
-TEST_F(ThreadOptionsTest, EndWhenTheyAreRemoved) {
-    load("\"debug\"=\"2\",\"verbose\"=\"3\",\"tarnwick/host\"=\"10.0.0.1\"");
+TEST_F(ThreadOptionsTest, StayUntilTheyAreNamed) {
+    const char* first = "\"debug\"=\"2\",\"verbose\"=\"3\",\"tarnwick/host\"=\"10.0.0.1\"";
+    load(first);
     options.load(nullptr);
-    EXPECT_EQ(value("host"), "10.0.0.1");
     load("\"tarnwick/client_stop_timeout\"=\"5\"");
+    EXPECT_EQ(value("host"), "10.0.0.1");
+    EXPECT_EQ(options.debug() + GetAppVerboseLevel(), 5);
+    load(first, true);
     EXPECT_EQ(value("host"), "localhost");
-    EXPECT_EQ(value("client_stop_timeout"), "5");
     EXPECT_EQ(options.debug() + GetAppVerboseLevel(), 0);
+    EXPECT_EQ(value("client_stop_timeout"), "5");
 }
