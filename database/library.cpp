@@ -134,6 +134,14 @@ void close_handle(Handle& handle) {
     handles[size_t(handle.number)].reset();  // the last, for it may end the handle
 }
 
+void end_connection(Handle& handle) {
+    if (!handle.is_open) return;
+    if (handle.is_remote() && !(handle.flags & DB_KEEP_HANDLE))
+        close_handle(handle);
+    else
+        handle.link.reset();
+}
+
 int DCloseServer(int number) {
     const HandleOwner handle = find_handle(number, any_mode);
     if (!handle) return -1;

@@ -26,7 +26,7 @@ using HandleOwner = std::shared_ptr<Handle>;
 // A synchronous call that waits for the end of its request.
 class WaitingCall {
 public:
-    virtual void received(Handle& handle, const Packet& reply) = 0;
+    virtual void received(Handle& handle, const Packet& reply) = 0;  // also one that can't be read
 
 protected:
     ~WaitingCall() = default;
@@ -89,6 +89,7 @@ HandleOwner find_handle(int number, int modes, int least_version = 0);
 HandleOwner find_handle_of_socket(int socket);
 std::vector<HandleOwner> open_handles();
 void close_handle(Handle& handle);
+void end_connection(Handle& handle);  // and a remote handle with it, unless that is to be kept
 
 DatabaseServer* own_server();  // null unless DInitTarnwickThread was called
 

@@ -1,5 +1,6 @@
 #include "database/remote.h"
 
+#include <chrono>
 #include <deque>
 #include <optional>
 
@@ -10,6 +11,7 @@
 namespace {
 
 int announced_version = database_protocol_version;
+constexpr int longest_poll = 60'000;  // milliseconds
 
 class TarnwickLink : public ServerLink, PeerConnection {
 public:
@@ -120,11 +122,7 @@ void TarnwickLink::tell_loss() {
     fail(*handle, database_error::DBLSocketException,
          "Client: exception on socket '%d', closing connection... (%s)", number(), reason->c_str());
     if (handle->mode & asynchronous) dispatch_own_event(handle, MSG_DISCONNECTED);
-    if (!handle->is_open) return;
-    if (handle->flags & DB_KEEP_HANDLE)
-        handle->link.reset();
-    else
-        close_handle(*handle);
+    end_connection(*handle);
 }
 
 // What a reply means for who waits for the end of a request; 0: nothing yet.
@@ -163,8 +161,10 @@ int DDispatch(int socket) {
 }
 
 int DWaitRequest(int number, int request, int seconds) {
+    using Clock = std::chrono::steady_clock;
     const HandleOwner handle = find_handle(number, remote_asynchronous);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    const auto time_out = std::chrono::seconds(seconds);
+    auto end = Clock::now() + time_out;  // of the wait at hand
     int result = 0;
     while (TarnwickLink* link = result ? nullptr : link_of(handle)) {
         if (link->has_replies()) {
@@ -172,16 +172,18 @@ int DWaitRequest(int number, int request, int seconds) {
             const Packet packet(reply.data(), reply.size());
             receive(handle, packet);
             result = packet.is_readable() ? outcome(packet, request) : -1;
+            end = Clock::now() + time_out;
         } else if (link->is_lost()) {
             link->tell_loss();
         } else {
-            const auto left =
-                std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
             link->keep_replies();
-            if (left.count() <= 0)
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+            if (!link->wait(int(std::clamp<int64_t>(left.count(), 0, longest_poll)))) continue;
+            if (link->has_replies()) {
+                if (handle->server_version >= VERSION_BATCHES) ::send(*handle, {MSG_NOOP, {}});
+            } else if (!link->is_lost() && Clock::now() >= end) {
                 result = -95;
-            else
-                link->wait(int(left.count()));
+            }
         }
     }
     if (TarnwickLink* link = link_of(handle)) link->end_keeping();

@@ -34,6 +34,7 @@ protected:
         const bool is_open = request.id() == MSG_OPENDB;
         if (request.text(SATR_SQLCMD) == "last") last_came = true;
         if (request.text(SATR_SQLCMD) == "leave") return worker.leave();
+        if (request.text(SATR_SQLCMD) == "babble") return worker.send("?");
         worker.send(Reply(is_open ? MSG_DBOPENED : MSG_SQLEXECUTED, request.request()));
     }
 
@@ -64,6 +65,18 @@ TEST_F(RemoteTest, SynchronousCalls) {
     EXPECT_EQ(result.msgID, MSG_SQLEXECUTED);
     EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "leave"), -96);
     EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "insert"), -96);
+}
+
+// Answers that come late would be taken for those to the next call.
+TEST_F(RemoteTest, AnAnswerThatCantBeReadEndsTheConnection) {
+    const int handle = open(DB_SYNC_REMOTE, DB_CONFIGURE);
+    ASSERT_EQ(handle, 0);
+    SyncQueryResult result;
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "babble"), 0);
+    int code = 0;
+    DPopErrorMessage(&code, nullptr, nullptr);
+    EXPECT_EQ(code, database_error::DBLUnpackMessageError);
+    EXPECT_EQ(DGetSocket(handle), -1);
 }
 
 TEST_F(RemoteTest, RepliesComeAtOnceOrWhenTheyAreAskedFor) {
@@ -134,6 +147,30 @@ TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {
         EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
         EXPECT_EQ(DGetSocket(asked.handle), -1);
     }
+}
+
+TEST_F(DatabaseTest, WhoWaitsForARequestHasTheWholeTimeForEachOfItsRows) {
+    DStopTarnwickThread(1);
+    const auto port = Peer::listening();
+    const XKVListOwner connection(XKVListCreate());
+    conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", port->port());
+    DOPENSERVERPARAM how = parameters(DB_REMOTE_THEN_ASYNC, 0);
+    how.conn_param = connection.get();
+    const int handle = DOpenServerX(&how);
+    const int request = DExecSQL(handle, "select");
+    ScriptedWorker tarnwick(port->accepted());
+    tarnwick.send(Reply(MSG_EXTPACKETS).with(IATR_PROTOCOL_VERSION, database_protocol_version));
+    tarnwick.send(Reply(MSG_RETRIEVED, request));
+    react = [&](const DEvent& event) {
+        if (event.nStatus != DBM_SUCCESS) return;
+        std::this_thread::sleep_for(std::chrono::seconds(1));  // the time-out, since the call began
+        tarnwick.send(Reply(MSG_RETRIEVED, request, DBM_NOMORE));
+    };
+    EXPECT_EQ(DWaitRequest(handle, request, 1), 1);
+    Received sent;
+    do sent = tarnwick.next();
+    while (!sent.bytes.empty() && sent.id() != MSG_NOOP);
+    EXPECT_EQ(sent.id(), MSG_NOOP);
 }
 
 TEST_F(DatabaseTest, AReplyThatHadToWaitIsToldOnAThreadWithoutALoop) {

@@ -38,6 +38,7 @@ void receive(const HandleOwner& handle, const Packet& reply) {
     if (!handle->is_open) return;
     if (!reply.is_readable()) {
         fail(*handle, database_error::DBLUnpackMessageError, "dlib: can't unpack the message");
+        if (handle->call) handle->call->received(*handle, reply);
     } else if (reply.id() == MSG_EXTPACKETS) {
         take_versions(*handle, reply);
     } else if (handle->call) {

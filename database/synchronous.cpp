@@ -12,14 +12,20 @@ struct Column {
     int last_row = 0;  // that gave a value
 };
 
+constexpr int unreadable = 0;  // an outcome
+
 class Call : public WaitingCall {
 public:
     Call(int message, SyncQueryResult& result) : message_(message), result_(result) {}
 
-    int outcome = 0;  // 0: it goes on
+    std::optional<int> outcome;  // none: it goes on
 
     void received(Handle& handle, const Packet& reply) override {
         if (outcome) return;
+        if (!reply.is_readable()) {
+            outcome = unreadable;
+            return;
+        }
         result_.msgID = reply.id();
         // A row that couldn't be read stays told, whatever the end says.
         if (result_.status != DBM_ERROR || reply.id() == MSG_ERROR) result_.status = reply.status();
@@ -138,7 +144,8 @@ int ask_and_wait(int number, SyncQueryResult* result, const Request& request, in
         }
     }
     call.keep_columns();
-    if (call.outcome) return call.outcome;
+    if (call.outcome == unreadable) end_connection(*handle);
+    if (call.outcome) return *call.outcome;
     result->msgID = MSG_DISCONNECTED;
     return -1;
 }

@@ -93,36 +93,41 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
         {"loss",
          [](int handle, SyncQueryResult* result) { return DSyncCommitTransaction(handle, result, 0); },
          MSG_COMMIT, [](auto& worker) { worker.leave(); }, -96, database_error::notConnected, ""},
+        {"an answer that can't be read", select, MSG_EXECSQL,
+         [&](auto& worker) {
+             rows(worker);
+             worker.send("?");
+         },
+         0, 1, "a:1,2 b:x,"},
     };
 
-    const Case* now = nullptr;
-    Timer start;
-    std::unique_ptr<AnsweringWorker> worker;
-    start = loop.after(1, [&] {
-        ScriptedWorker first = this->worker();
-        first.enter(0);
-        worker =
-            std::make_unique<AnsweringWorker>(std::move(first), [&](auto& worker, const Received& request) {
-                if (request.id() == MSG_OPENDB) return worker.send(Reply(MSG_DBOPENED, 1));
-                ASSERT_TRUE(now) << DGetMessageName(request.id());
-                EXPECT_EQ(request.id(), now->message);
-                EXPECT_EQ(request.request(), 1);
-                now->answer(worker);
-            });
-    });
-    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
-    const int handle = DOpenServerX(&how);  // waits for the database
-    ASSERT_EQ(handle, 0);
+    int number = 0;
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
-        now = &each;
+        std::unique_ptr<AnsweringWorker> worker;
+        const auto answer = [&](ScriptedWorker& worker, const Received& request) {
+            if (request.id() == MSG_OPENDB) return worker.send(Reply(MSG_DBOPENED, 1));
+            EXPECT_EQ(request.id(), each.message);
+            EXPECT_EQ(request.request(), 1);
+            each.answer(worker);
+        };
+        const Timer start = loop.after(1, [&] {
+            ScriptedWorker entering = this->worker(number);
+            entering.enter(number++);
+            worker = std::make_unique<AnsweringWorker>(std::move(entering), answer);
+        });
+        const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+        const int handle = DOpenServerX(&how);  // waits for the database
+        ASSERT_EQ(handle, 0);
+        EXPECT_EQ(DExecSQL(handle, "asynchronous"), -1);
         SyncQueryResult result;
         EXPECT_EQ(each.call(handle, &result), each.outcome);
         EXPECT_EQ(result.status, each.status);
         EXPECT_EQ(text_of(result), each.columns);
         DSyncRelease(&result);
+        if (each.outcome == -96 || each.outcome == 0) {
+            EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "after the loss"), -1);
+        }
+        DCloseServer(handle);
     }
-    SyncQueryResult result;
-    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "after the loss"), -1);
-    EXPECT_EQ(DExecSQL(handle, "asynchronous"), -1);
 }

@@ -201,7 +201,9 @@ void Worker::take(conn_queue* queue) {
 void Worker::received(const Packet& packet) {
     if (!packet.is_readable()) {
         server_.trace(1, "%s sent a message that can't be read\n", name_.c_str());
-        return session_->lose();  // whose answer it was can't be told
+        session_->tell(packet);
+        if (session_) session_->lose();  // whose answer it was can't be told
+        return;
     }
     switch (const int id = packet.id()) {
         case MSG_REGISTER:

@@ -57,7 +57,7 @@ private:
                 [client](const Packet& reply) { ConnWrite(client, reply.data(), reply.size(), nullptr); },
                 Session::with_request_id);
         }
-        if (!session || session->ask(request.data(), request.size())) return;
+        if (!session || session->ask(request.data(), request.size()) || request.id() == MSG_NOOP) return;
         GCMessage lost(MSG_CONNLOST, nullptr, 0);  // the session is over
         lost.add_int_attrib(IATR_REQUESTID, request.request());
         lost.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
