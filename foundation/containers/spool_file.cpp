@@ -7,12 +7,14 @@
 
 #include <cerrno>
 #include <cstdint>
+#include <cstring>
 #include <utility>
 
 #include "foundation/bytes.h"
 
 namespace {
 constexpr uint8_t marker = 0xFF;
+constexpr size_t head_size = sizeof marker + sizeof(uint32_t);
 
 // In two parts, which costs a log record less time than to put them together first.
 template <class Write>
@@ -114,4 +116,21 @@ size_t count_spool_records(std::string_view records) {
     size_t count = 0;
     while (next_spool_record(records)) count++;
     return count;
+}
+
+std::string take_out_damage(std::string& records) {
+    std::string damage;
+    size_t kept = 0;
+    for (std::string_view rest = records; !rest.empty();) {
+        const char* const start = rest.data();
+        const auto record = next_spool_record(rest);
+        const char* const found = record ? record->data() - head_size : records.data() + records.size();
+        damage.append(start, found);
+        if (!record) break;
+        const size_t size = head_size + record->size();
+        if (char* const place = records.data() + kept; place != found) memmove(place, found, size);
+        kept += size;
+    }
+    records.resize(kept);
+    return damage;
 }

@@ -89,11 +89,11 @@ void copy_times(const std::string& from, const std::string& to) {
 // Reads what path_of() made of a place and a label; other names give nothing that it would make them of.
 void take_apart(const char* name, SpoolFile& file) {
     char run[g_uuid_text_size] = "", number[256] = "";
-    unsigned long long label = 0;
-    sscanf(name, "-%36[0-9A-F-]-%255[0-9.]-%llu", run, number, &label);
+    unsigned long long label = 0, time = 0;
+    sscanf(name, "-%36[0-9A-F-]-%255[0-9.]-%llu-%llu", run, number, &label, &time);
     file.place = std::string(run) + '-' + number;
     if (file.place.ends_with('.')) file.place.pop_back();  // of ".qsp"
-    file.label = label;
+    file.label = {label, time};
 }
 
 }  // namespace
@@ -207,8 +207,11 @@ void SpoolFiles::find_earlier_files() {
     }
 }
 
-std::string SpoolFiles::path_of(const std::string& place, uint64_t label) const {
-    return name_ + '-' + place + (label ? '-' + std::to_string(label) : "") + ".qsp";
+std::string SpoolFiles::path_of(const std::string& place, SpoolLabel label) const {
+    std::string path = name_ + '-' + place;
+    if (label.number) path += '-' + std::to_string(label.number);
+    if (label.number && label.time) path += '-' + std::to_string(label.time);
+    return path + ".qsp";
 }
 
 bool SpoolFiles::write(SpoolFile& file, std::string_view records) const {
@@ -223,7 +226,7 @@ bool SpoolFiles::write(SpoolFile& file, std::string_view records) const {
     return false;
 }
 
-const SpoolFile* SpoolFiles::add(std::string_view records, uint64_t label) {
+const SpoolFile* SpoolFiles::add(std::string_view records, SpoolLabel label) {
     SpoolFile file{"", 0, label, run_ + '-' + std::to_string(next_number_++)};
     if (!claim() || !write(file, records)) return nullptr;
     size_ += file.size;
@@ -255,7 +258,7 @@ bool SpoolFiles::append(const SpoolFile& file, std::string_view records) {
     return is_whole;
 }
 
-bool SpoolFiles::set_label(const SpoolFile& file, uint64_t label) {
+bool SpoolFiles::set_label(const SpoolFile& file, SpoolLabel label) {
     const std::string path = path_of(file.place, label);
     if (rename(file.path.c_str(), path.c_str()) != 0) return false;
     const Place place = find(file);

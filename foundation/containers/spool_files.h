@@ -24,12 +24,21 @@
 #include <string_view>
 #include <vector>
 
+// What its owner notes in a file's name.
+struct SpoolLabel {
+    SpoolLabel(uint64_t with_number = 0, uint64_t with_time = 0) : number(with_number), time(with_time) {}
+    bool operator==(const SpoolLabel&) const = default;
+
+    uint64_t number;  // 0: there is no label
+    uint64_t time;    // 0: none
+};
+
 // Stays at its address until it is removed.
 struct SpoolFile {
-    std::string path;    // NAME-<UUID of the run>-<number>.qsp; with a label -<number>-<label>.qsp
-    uint64_t size;       // bytes
-    uint64_t label = 0;  // a number that its owner gave it; 0: none
-    std::string place;   // <UUID>-<number>; the parts of -7 are -7.1, -7.2 ...
+    std::string path;  // NAME-<UUID of the run>-<number>.qsp; with a label -<number>-<label>[-<its time>].qsp
+    uint64_t size;     // bytes
+    SpoolLabel label = {};
+    std::string place;  // <UUID>-<number>; the parts of -7 are -7.1, -7.2 ...
 };
 
 class SpoolFiles {
@@ -53,13 +62,13 @@ public:
     uint64_t size() const { return size_; }                      // bytes of all
 
     // These claim the name, if need be. On failure they leave all as it was, and errno tells why.
-    const SpoolFile* add(std::string_view records, uint64_t label = 0);  // the newest; null on failure
+    const SpoolFile* add(std::string_view records, SpoolLabel label = {});  // the newest; null on failure
     bool append(const SpoolFile& file, std::string_view records);
-    bool set_label(const SpoolFile& file, uint64_t label);
+    bool set_label(const SpoolFile& file, SpoolLabel label);
     struct Part {
-        Part(std::string_view of, uint64_t with_label = 0) : records(of), label(with_label) {}
+        Part(std::string_view of, SpoolLabel with_label = {}) : records(of), label(with_label) {}
         std::string_view records;
-        uint64_t label;
+        SpoolLabel label;
     };
     bool split(const SpoolFile& file, const std::vector<Part>& parts);  // they take its place
     // Gives it another place, which also the next run keeps; null: behind all others.
@@ -74,7 +83,7 @@ public:
 private:
     using Place = std::list<SpoolFile>::iterator;
     Place find(const SpoolFile& file);
-    std::string path_of(const std::string& place, uint64_t label) const;
+    std::string path_of(const std::string& place, SpoolLabel label) const;
     void find_earlier_files();
     void fetch_files_of_other_names();
     bool write(SpoolFile& file, std::string_view records) const;

@@ -133,7 +133,8 @@ TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
         for (const char* text : {"a", "bcde", "f"}) files.add(records({text}));
         const SpoolFile& middle = *std::next(files.list().begin());
         ASSERT_TRUE(files.set_label(middle, 70));
-        ASSERT_TRUE(files.split(middle, {{records({"b", "c"}), 70}, {records({"de"}), 72}}));
+        ASSERT_TRUE(
+            files.split(middle, {{records({"b", "c"}), 70}, {records({"de"}), {72, 1'700'000'000}}}));
         ASSERT_TRUE(
             files.split(*std::next(files.list().begin()), {{records({"b"}), 70}, {records({"c"}), 71}}));
         EXPECT_THAT(texts(files), ElementsAre("a", "b", "c", "de", "f"));
@@ -142,9 +143,9 @@ TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
     SpoolFiles next(name);
     ASSERT_TRUE(next.claim());
     EXPECT_THAT(texts(next), ElementsAre("a", "b", "c", "de", "f"));
-    std::vector<uint64_t> labels;
+    std::vector<SpoolLabel> labels;
     for (const SpoolFile& file : next.list()) labels.push_back(file.label);
-    EXPECT_THAT(labels, ElementsAre(0, 70, 71, 72, 0));
+    EXPECT_THAT(labels, ElementsAre(0, 70, 71, SpoolLabel(72, 1'700'000'000), 0));
 }
 
 TEST_F(SpooledFiles, KeepTheirNewOrder) {

@@ -160,10 +160,10 @@ bool NetworkOutput::take_block() {
             if (!leave_oldest_file()) return false;
             continue;
         }
-        if (records->size() > oldest.label) {
+        if (records->size() > oldest.label.number) {
             block_ = std::move(*records);
             block_file_ = &oldest;
-            sent_ = left_ = oldest.label;
+            sent_ = left_ = oldest.label.number;
             return true;
         }
         files_->remove(oldest);

@@ -11,6 +11,7 @@ using enum Course::Content;
 // Fewer may be chance: a database whose disk is nearly full, say, refuses now this record, now that.
 constexpr int most_losses = 3, most_faults = 3;
 constexpr auto verdict_time = std::chrono::seconds(1);
+constexpr auto time_for_others = std::chrono::seconds(10);  // longer than the pause of one that waits
 
 // The first that fits counts.
 constexpr struct {
@@ -20,18 +21,21 @@ constexpr struct {
 } rules[] = {
     {Step::together, not_taken, any, Step::alone},
     {Step::alone, not_taken, several, Step::halved},
-    {Step::alone, not_taken, any, Step::masked},
+    {Step::alone, refused | lost, any, Step::masked},
+    {Step::alone, undone, any, Step::waits},  // which says nothing about the record
 
-    {Step::masked, taken, any, Step::once_more},  // the fault is in its texts
+    {Step::masked, taken | unreadable, any, Step::once_more},  // the fault is in its texts
     {Step::masked, not_taken, any, Step::good_row},
     {Step::good_row, taken, any, Step::set_aside},  // the tables don't fit it
     {Step::good_row, not_taken, any, Step::waits},  // they take nothing
 
+    {Step::once_more, undone, any, Step::waits},
     {Step::once_more, refused, foreign, Step::plain},
     {Step::once_more, not_taken, any, Step::dropped},
+    {Step::plain, undone, any, Step::waits},
     {Step::plain, not_taken, any, Step::dropped},
 
-    {Step::sample, taken, any, Step::alone},
+    {Step::sample, taken | unreadable, any, Step::alone},
     {Step::sample, not_taken, any, Step::postponed},
 };
 
@@ -58,5 +62,10 @@ Step Judge::follow(Course& course, Course::Outcome outcome, Course::Content cont
         reason_ = course.reason;
         end_ = now + verdict_time;
     }
+    if (outcome == undone && course.step == Step::waits) {
+        if (!course.others) course.others = stored_;
+        if (course.others != stored_) course.step = Step::set_aside;
+    }
+    if (course.step == Step::waits) others_end_ = now + time_for_others;
     return course.step;
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
 
 enum class Step : char {
@@ -32,10 +33,18 @@ constexpr bool is_trial(Step step) {
 struct Course {
     // How a step went. These and the next ones are bits, so that a rule may speak of several.
     enum Outcome {
-        taken = 1,    // a trial; all else is then stored, and has no further course
-        refused = 2,  // by the database
-        lost = 4,     // the connection ended before the commit, or the commit didn't come true
-        not_taken = refused | lost,
+        taken = 1,       // a trial
+        unreadable = 2,  // a trial of what is no log record: when it is sent, it is left out
+        refused = 4,     // by the database
+        undone = 8,      // at the commit, by a database that had taken all of it
+        lost = 16,       // the connection ended before the commit, or the commit didn't come true
+        not_taken = refused | undone | lost,
+
+        // These are no matter for a judge:
+        stored = 32,
+        left_out = 64,   // nothing of it is for the tables, or it was stored before
+        in_doubt = 128,  // the commit was sent, and not answered
+        not_sent = 256,  // it comes again
     };
     enum Content {
         several = 1,  // records
@@ -48,6 +57,7 @@ struct Course {
     int losses = 0;           // connections that ended over it
     int faults = 0;           // of its texts: the record was refused, and taken with other letters
     std::string reason = {};  // why the records themselves were refused last
+    std::optional<size_t> others = {};  // how many had been stored when its commit was first refused
 };
 
 class Judge {
@@ -58,11 +68,13 @@ public:
     Step follow(Course& course, Course::Outcome outcome, Course::Content content, const std::string& reason,
                 Clock::time_point now = Clock::now());
 
-    // A trial has shown it within the last second.
-    bool knows_that_others_are_taken(Clock::time_point now = Clock::now()) const { return now < others_end_; }
+    void stored() { stored_++; }  // a batch
+    // A trial has shown within the last second that the database takes others, or one waits until it does.
+    bool lets_others_pass(Clock::time_point now = Clock::now()) const { return now < others_end_; }
 
 private:
-    Clock::time_point others_end_;  // of that second
+    size_t stored_ = 0;
+    Clock::time_point others_end_;  // of the time for them
     // To judge a record takes two trials. Until then, others refused for the same reason are set aside with
     // it.
     std::string reason_;

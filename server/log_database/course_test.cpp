@@ -49,6 +49,9 @@ TEST_F(RefusedBatch, EndsAsItsTrialsTell) {
          {refused, refused, refused, refused},
          Step::masked},
         {"they take others", single, {refused, refused, taken}, Step::set_aside},
+        {"a commit of several is refused", several, {undone}, Step::halved},
+        {"that of a record, which says nothing about it", single, {undone}, Step::waits},
+        {"nor about its texts", foreign, {refused, taken, undone}, Step::waits},
     };
     for (const auto& one : cases) {
         judge = {};
@@ -64,6 +67,17 @@ TEST_F(RefusedBatch, GoesAloneAfterAnyTroubleWithOthers) {
 TEST_F(RefusedBatch, IsSentWholeOnceASampleOfItIsTaken) {
     EXPECT_EQ(after({taken}, several, Step::sample), Step::alone);
     EXPECT_EQ(after({refused}, several, Step::sample), Step::postponed);
+}
+
+TEST_F(RefusedBatch, IsSetAsideForItsCommitOnceOthersWereStored) {
+    Course course{Step::alone};
+    for (int i = 0; i < 3; i++) {
+        ASSERT_EQ(judge.follow(course, undone, single, "not now", now), Step::waits);
+        now += std::chrono::seconds(2);
+        EXPECT_TRUE(judge.lets_others_pass(now));
+    }
+    judge.stored();
+    EXPECT_EQ(judge.follow(course, undone, single, "not now", now), Step::set_aside);
 }
 
 TEST_F(RefusedBatch, SharesAVerdictForASecond) {

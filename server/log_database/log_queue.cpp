@@ -1,5 +1,7 @@
 #include "server/log_database/log_queue.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -14,80 +16,21 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;
-constexpr size_t usual_memory = 4'000'000, most_memory = 64'000'000;
-constexpr size_t usual_chunk = 300'000, largest_reused = 2 * usual_chunk;  // bytes
-constexpr size_t usually_kept = 50;  // chunks; as many come while the writer is busy with one transaction
-constexpr size_t most_kept = most_memory / usual_chunk;
-constexpr auto return_period = 100ms;  // of the others: the next burst may follow soon
-constexpr size_t records_per_piece = 100, bytes_per_piece = 30'000;  // fill chunks, from the nearest cache
-constexpr auto longest_in_memory = 1s, retry_time = 1s;
+constexpr auto look_period = 100ms;  // for memory to give back: the next burst may follow soon
+constexpr auto look_time = 20ms;     // each time, for the files of earlier runs
+constexpr auto retry_time = 1s;
 constexpr auto report_delay = 1s, report_period = 60s;  // losses seldom come alone
 
-bool fits(size_t records, size_t bytes) {
-    return records <= records_per_file && bytes <= bytes_per_file;
+FirstRow row_of(const SpoolLabel& label) {
+    return {label.number, static_cast<time_t>(label.time)};
 }
-
-std::string_view bytes_of(const unsigned long& time) {
-    return {reinterpret_cast<const char*>(&time), sizeof time};
+SpoolLabel label_of(const FirstRow& row) {
+    return {row.id, static_cast<uint64_t>(row.written)};
 }
 
 }  // namespace
 
 LogQueue::LogQueue(std::string name, Step first) : first_step_(first), files_(std::move(name)) {}
-
-// ---- the newest records, in memory ----------------------------------------------------------------------
-
-void LogQueue::add(std::string_view packed_record) {
-    if (fresh_.count == 0) fresh_time_ = std::time(nullptr);
-    append_spool_record(fresh_.records, {bytes_of(fresh_time_), packed_record});
-    if (++fresh_.count == records_per_piece || fresh_.records.size() > bytes_per_piece) hand_over();
-}
-
-void LogQueue::hand_over() {
-    const std::lock_guard guard(lock_);
-    append(fresh_.records, fresh_.count);
-    if (fresh_.records.capacity() > largest_reused) fresh_.records = {};
-    fresh_.records.clear();
-    fresh_.count = 0;
-    if (size_ > usual_memory && !std::exchange(is_full_, true)) must_wake_ = true;
-    if (std::exchange(is_waited_for_, false)) must_wake_ = true;
-}
-
-bool LogQueue::publish() {
-    if (fresh_.count > 0) hand_over();
-    return std::exchange(must_wake_, false);
-}
-
-void LogQueue::put(const std::string& records, bool to_file) {
-    {
-        const std::lock_guard guard(lock_);
-        append(records, count_spool_records(records));
-    }
-    if (to_file && Clock::now() >= next_try_) write_all();  // else tidy() does it
-}
-
-// Under the lock.
-void LogQueue::append(const std::string& records, size_t count) {
-    if (chunks_.empty() ||
-        !fits(chunks_.back().count + count, chunks_.back().records.size() + records.size())) {
-        chunks_.push_back({"", 0, Clock::now()});
-        if (!used_memory_.empty()) {
-            chunks_.back().records = std::move(used_memory_.back());
-            used_memory_.pop_back();
-        }
-        chunks_.back().records.reserve(usual_chunk);
-    }
-    chunks_.back().records += records;
-    chunks_.back().count += count;
-    size_ += records.size();
-    while (size_ > most_memory && chunks_.size() > 1) {
-        overflow_ += chunks_.front().count;
-        size_ -= chunks_.front().records.size();
-        keep(chunks_.front().records);
-        chunks_.pop_front();
-    }
-}
 
 bool LogQueue::next_record(std::string_view& rest, Record& record) {
     while (const auto found = next_spool_record(rest)) {
@@ -99,42 +42,9 @@ bool LogQueue::next_record(std::string_view& rest, Record& record) {
     return false;
 }
 
-bool LogQueue::take_chunk(Chunk& chunk) {
-    const std::lock_guard guard(lock_);
-    is_waited_for_ = chunks_.empty();
-    if (is_waited_for_) return false;
-    chunk = std::move(chunks_.front());
-    chunks_.pop_front();
-    size_ -= chunk.records.size();
-    is_full_ = size_ > usual_memory;
-    return true;
-}
-
-void LogQueue::reuse(std::string& records) {
-    const std::lock_guard guard(lock_);
-    keep(records);
-}
-
-// New memory costs the listener's thread more than all else here. Under the lock.
-void LogQueue::keep(std::string& memory) {
-    if (memory.capacity() < usual_chunk || memory.capacity() > largest_reused) return;
-    if (used_memory_.size() >= most_kept) return;
-    memory.clear();
-    used_memory_.push_back(std::move(memory));
-}
-
-void LogQueue::give_back_memory() {
-    std::string memory;  // goes without the lock
-    const std::lock_guard guard(lock_);
-    if (used_memory_.size() <= usually_kept) return;
-    memory.swap(used_memory_.back());
-    used_memory_.pop_back();
-}
-
-void LogQueue::put_back(Chunk chunk) {
-    const std::lock_guard guard(lock_);
-    size_ += chunk.records.size();
-    chunks_.push_front(std::move(chunk));
+void LogQueue::put(const std::string& records, bool to_file) {
+    newest_.put(records);
+    if (to_file && Clock::now() >= next_try_) write_all();  // else tidy() does it
 }
 
 // ---- batches --------------------------------------------------------------------------------------------
@@ -143,20 +53,27 @@ std::vector<LogBatch*> LogQueue::next(size_t bytes, bool overtakes) {
     release();
     std::vector<LogBatch*> batches;
     size_t sum = 0;
+    LogBatch* second = nullptr;  // of those passed over
     // False at the end.
     const auto add = [&](LogBatch& batch) {
-        const bool goes_along = batch.course.step == Step::together && batch.first_id == 0;
+        const bool goes_along = batch.course.step == Step::together && batch.in_doubt.id == 0;
         sum += batch.records.size();
-        if (overtakes && !goes_along) return sum < bytes;
+        if (overtakes && !goes_along) {
+            if (!second && &batch != &taken_.front()) second = &batch;
+            return sum < bytes;
+        }
         if (!batches.empty() && (!goes_along || sum > bytes)) return false;
         batch.is_sending = true;
         batches.push_back(&batch);
         return goes_along && sum < bytes;
     };
-    for (LogBatch& batch : taken_)
-        if (!add(batch)) return batches;
-    while (LogBatch* batch = take())
-        if (!add(*batch)) break;
+    bool has_room = true;
+    for (auto batch = taken_.begin(); has_room && batch != taken_.end(); batch++) has_room = add(*batch);
+    for (LogBatch* batch; has_room && (batch = take());) has_room = add(*batch);
+    if (batches.empty() && second) {
+        second->is_sending = true;
+        batches.push_back(second);
+    }
     return batches;
 }
 
@@ -164,41 +81,37 @@ void LogQueue::release() {
     for (LogBatch& batch : taken_) batch.is_sending = false;
 }
 
-// Those of earlier runs may wait there.
-void LogQueue::claim_files() {
-    const int error = files_.claim() ? 0 : errno;
-    if (std::exchange(claim_error_, error) != error && error && error != EWOULDBLOCK)
-        events().message(11013, (files_.name() + ".lock").c_str(), strerror(error));
-}
-
 LogBatch* LogQueue::take() {
     claim_files();
-    const auto taken =
-        std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; });
+    const size_t taken = taken_files();
     const auto& files = files_.list();
-    while (files.size() > static_cast<size_t>(taken)) {
-        const SpoolFile& file = *std::next(files.begin(), taken);
-        if (&file == newest_) newest_ = nullptr;
-        if (auto records = read_spool_file(file.path.c_str()))
-            return &taken_.emplace_back(LogBatch{.records = std::move(*records),
-                                                 .since = Clock::now(),
-                                                 .file = &file,
-                                                 .first_id = file.label,
-                                                 .course = {first_step_}});
+    while (files.size() > taken) {
+        const SpoolFile* file = &*std::next(files.begin(), static_cast<long>(taken));
+        if (file == newest_file_) newest_file_ = nullptr;
+        if (auto records = read(file)) {
+            counts_.erase(file);
+            return &taken_.emplace_back(
+                LogBatch{.records = std::move(*records),
+                         .since = Clock::now(),
+                         .file = file,
+                         .in_doubt = row_of(file->label),
+                         .course = {file->label.number ? Step::alone : first_step_}});
+        }
+        if (!file) continue;
         if (is_passing_shortage(errno)) return nullptr;
-        events().message(11009, file.path.c_str(), strerror(errno));
-        counts_.erase(&file);
-        files_.leave(file);
+        events().message(11009, file->path.c_str(), strerror(errno));
+        counts_.erase(file);
+        files_.leave(*file);
     }
     Chunk chunk;
-    if (!take_chunk(chunk)) return nullptr;
+    if (!newest_.take(chunk)) return nullptr;
     return &taken_.emplace_back(
         LogBatch{.records = std::move(chunk.records), .since = chunk.since, .course = {first_step_}});
 }
 
-void LogQueue::set_first_id(LogBatch& batch, uint64_t id) {
-    if (std::exchange(batch.first_id, id) == id) return;
-    if (batch.file) files_.set_label(*batch.file, id);
+void LogQueue::set_in_doubt(LogBatch& batch, FirstRow row) {
+    if (std::exchange(batch.in_doubt, row) == row) return;
+    if (batch.file) files_.set_label(*batch.file, label_of(row));
 }
 
 LogQueue::Place LogQueue::find(const LogBatch& batch) {
@@ -206,20 +119,19 @@ LogQueue::Place LogQueue::find(const LogBatch& batch) {
 }
 
 void LogQueue::remove(const LogBatch& batch) {
-    if (batch.file) {
-        counts_.erase(batch.file);
-        files_.remove(*batch.file);
-    }
+    if (batch.file) files_.remove(*batch.file);
     const Place place = find(batch);
-    reuse(place->records);
+    newest_.reuse(place->records);
     taken_.erase(place);
 }
 
 void LogQueue::postpone(const LogBatch& batch) {
-    if (batch.file)
+    if (batch.file) {
+        counts_[batch.file] = count_spool_records(batch.records);
         files_.reorder(*batch.file, nullptr);
-    else
+    } else {
         put(batch.records, false);
+    }
     taken_.erase(find(batch));
 }
 
@@ -245,7 +157,6 @@ void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view
                                       .since = batch.since,
                                       .file = has_files ? &*part_file++ : nullptr,
                                       .course = course});
-    if (file) counts_.erase(file);
     if (file && !has_files) files_.remove(*file);
     taken_.erase(place);
 }
@@ -256,11 +167,76 @@ bool LogQueue::has_files() {
     return files_.claim() && !files_.list().empty();
 }
 
+// Those of earlier runs may wait there.
+bool LogQueue::claim_files() {
+    const int error = files_.claim() ? 0 : errno;
+    if (std::exchange(claim_error_, error) != error && error && error != EWOULDBLOCK)
+        events().message(11013, (files_.name() + ".lock").c_str(), strerror(error));
+    return error == 0;
+}
+
+size_t LogQueue::taken_files() const {
+    return static_cast<size_t>(
+        std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; }));
+}
+
+// The records of a file that isn't taken. None when it can't be read, and errno tells why, or when nothing was
+// left of it: then `file` is null.
+std::optional<std::string> LogQueue::read(const SpoolFile*& file) {
+    auto records = read_spool_file(file->path.c_str());
+    if (!records) return std::nullopt;
+    const std::string damage = take_out_damage(*records);
+    if (!records->empty() && damage.empty()) return records;
+    damaged_files_++;
+    mend(file, *records, damage);
+    return file ? std::move(records) : std::nullopt;
+}
+
+// Leaves the sound records in the queue, and keeps what a power failure has made of the others.
+void LogQueue::mend(const SpoolFile*& file, const std::string& records, const std::string& damage) {
+    const std::string path = file->path, rest_path = path + ".damaged";
+    const bool may_tell = damage_.happened() > 0;
+    counts_.erase(file);
+    if (records.empty() && damage.find_first_not_of('\0') == std::string::npos) {
+        if (may_tell) events().message(11015, path.c_str());
+        files_.remove(*std::exchange(file, nullptr));
+        return;
+    }
+    SpoolWriter rest(rest_path.c_str());
+    rest.write(damage.data(), damage.size());
+    const bool is_kept = rest.close() || errno == EEXIST;
+    const std::string place = is_kept ? "kept in '" + rest_path + '\'' : std::string("lost: ") + strerror(errno);
+    if (!is_kept) unlink(rest_path.c_str());
+    if (may_tell) events().message(11016, path.c_str(), count_spool_records(records), place.c_str());
+    if (records.empty()) {
+        files_.remove(*std::exchange(file, nullptr));
+        return;
+    }
+    const auto& files = files_.list();
+    const auto behind =
+        std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
+    // On a full disk it stays as it is, which does no harm.
+    if (files_.split(*file, {{records, file->label}})) file = &*std::prev(behind);
+}
+
+// How many records wait in the files of earlier runs, and what the last one's end has cost.
+void LogQueue::look_through_files(Clock::time_point end) {
+    if (are_counts_known_ || !claim_files()) return;
+    const auto& files = files_.list();
+    for (auto next = std::next(files.begin(), static_cast<long>(taken_files())); next != files.end();) {
+        const SpoolFile* file = &*next++;
+        if (counts_.contains(file)) continue;
+        if (Clock::now() >= end) return;
+        if (const auto records = read(file)) counts_[file] = count_spool_records(*records);
+    }
+    are_counts_known_ = true;
+    if (damaged_files_ > 0) events().message(11014, damaged_files_);
+}
+
 bool LogQueue::is_due(Clock::time_point now) {
     for (const LogBatch& batch : taken_)
-        if (!batch.file && now - batch.since > longest_in_memory) return true;
-    const std::lock_guard guard(lock_);
-    return is_full_ || (!chunks_.empty() && now - chunks_.front().since > longest_in_memory);
+        if (!batch.file && now - batch.since > NewestRecords::longest_in_memory) return true;
+    return newest_.are_due(now);
 }
 
 static const char* reason_of(int error) {
@@ -270,9 +246,10 @@ static const char* reason_of(int error) {
 void LogQueue::tidy() {
     const auto now = Clock::now();
     if (now >= next_report_) tell_losses();
-    if (now >= next_return_) {
-        next_return_ = now + return_period;
-        give_back_memory();
+    if (now >= next_look_) {
+        next_look_ = now + look_period;
+        newest_.give_back_memory();
+        look_through_files(now + look_time);
     }
     if (now < next_try_ || !is_due(now)) return;
     if (write_all()) {
@@ -289,20 +266,20 @@ bool LogQueue::write_all() {
     size_t older = 0;
     for (LogBatch& batch : taken_) {
         if (!batch.file) {
-            batch.file = files_.add(batch.records, batch.first_id);
+            batch.file = files_.add(batch.records, label_of(batch.in_doubt));
             if (!batch.file) return false;
             if (const auto next = std::next(files_.list().begin(), older); &*next != batch.file)
                 files_.reorder(*batch.file, &*next);
         }
         older++;
     }
-    for (Chunk chunk; take_chunk(chunk);) {
+    for (Chunk chunk; newest_.take(chunk);) {
         if (write(chunk)) {
-            reuse(chunk.records);
+            newest_.reuse(chunk.records);
             continue;
         }
         const int error = errno;
-        put_back(std::move(chunk));
+        newest_.put_back(std::move(chunk));
         errno = error;
         return false;
     }
@@ -311,13 +288,14 @@ bool LogQueue::write_all() {
 
 // While few records come and the database is away, they all go to one file.
 bool LogQueue::write(const Chunk& chunk) {
-    if (newest_ && fits(counts_[newest_] + chunk.count, newest_->size + chunk.records.size())) {
-        if (!files_.append(*newest_, chunk.records)) return false;
+    if (newest_file_ && NewestRecords::fit(counts_[newest_file_] + chunk.count,
+                                           newest_file_->size + chunk.records.size())) {
+        if (!files_.append(*newest_file_, chunk.records)) return false;
     } else {
-        newest_ = files_.add(chunk.records);
-        if (!newest_) return false;
+        newest_file_ = files_.add(chunk.records);
+        if (!newest_file_) return false;
     }
-    counts_[newest_] += chunk.count;
+    counts_[newest_file_] += chunk.count;
     return true;
 }
 
@@ -327,7 +305,7 @@ void LogQueue::save() {
         size_t lost = 0;
         for (const LogBatch& batch : taken_)
             if (!batch.file) lost += count_spool_records(batch.records);
-        for (Chunk chunk; take_chunk(chunk);) lost += chunk.count;
+        for (Chunk chunk; newest_.take(chunk);) lost += chunk.count;
         events().message(11004, lost, reason.c_str());
     }
     tell_losses();
@@ -348,10 +326,7 @@ void LogQueue::tell_losses() {
         "they waited for the database for longer than the option log-queue-exp-time allows",
         "the option db_storage has been switched off while they waited for the database",
     };
-    {
-        const std::lock_guard guard(lock_);
-        lost_[no_memory] += std::exchange(overflow_, 0);
-    }
+    lost_[no_memory] += newest_.take_losses();
     for (size_t why = 0; why < lost_.size(); why++) {
         if (lost_[why] == 0) continue;
         events().message(11004, std::exchange(lost_[why], 0), texts[why]);
@@ -369,19 +344,11 @@ bool LogQueue::discard() {
 
 // ---- limits ---------------------------------------------------------------------------------------------
 
-size_t LogQueue::count(const SpoolFile& file) {
-    if (const auto known = counts_.find(&file); known != counts_.end()) return known->second;
-    const auto records = read_spool_file(file.path.c_str());
-    return records ? counts_[&file] = count_spool_records(*records) : 0;
-}
-
 size_t LogQueue::total() {
-    size_t records = 0;
-    for (const SpoolFile& file : files_.list()) records += count(file);
-    for (const LogBatch& batch : taken_)
-        if (!batch.file) records += count_spool_records(batch.records);
-    const std::lock_guard guard(lock_);
-    for (const Chunk& chunk : chunks_) records += chunk.count;
+    look_through_files(Clock::time_point::max());
+    size_t records = newest_.count();
+    for (const auto& [file, count] : counts_) records += count;
+    for (const LogBatch& batch : taken_) records += count_spool_records(batch.records);
     return records;
 }
 
@@ -408,7 +375,7 @@ bool LogQueue::drop_oldest(const LogBatch& batch, size_t& excess, unsigned long 
         kept = rest;
     }
     // One in doubt goes as a whole, as its first record tells of the others.
-    if (is_left && (kept.size() == batch.records.size() || batch.first_id)) return false;
+    if (is_left && (kept.size() == batch.records.size() || batch.in_doubt.id)) return false;
     lose(too_many, surplus);
     lose(too_old, aged);
     is_left ? replace(batch, {kept}, batch.course) : remove(batch);

@@ -4,25 +4,32 @@
 
 #include <array>
 #include <chrono>
-#include <deque>
+#include <ctime>
 #include <list>
-#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "foundation/containers/spool_files.h"
+#include "foundation/threads/seldom.h"
 #include "server/log_database/course.h"
+#include "server/log_database/newest_records.h"
+
+// By this row the tables tell whether a batch is there: its first record's, as it was sent.
+struct FirstRow {
+    uint64_t id = 0;     // 0: there is none
+    time_t written = 0;  // 0: not known
+    bool operator==(const FirstRow&) const = default;
+};
 
 // Records that are sent together. It stays at its address until it is removed, split or postponed.
 struct LogBatch {
     std::string records;  // as in a spool file
     std::chrono::steady_clock::time_point since;
     const SpoolFile* file = nullptr;  // which has them, too
-    // Its commit was sent, and may have come true: the ID that its first record then has, and all others with
-    // it.
-    uint64_t first_id = 0;
+    FirstRow in_doubt = {};  // its commit was sent, and may have come true
     Course course;
     bool is_sending = false;  // the limits don't touch it
 };
@@ -32,19 +39,19 @@ public:
     // The name of its files may lead to a folder. `first`: with which step its batches begin.
     explicit LogQueue(std::string name, Step first = Step::together);
 
-    // The listener's thread. What it adds is surely in the queue once it has published it. True when the
-    // writer must be woken.
-    void add(std::string_view packed_record);
-    bool publish();
+    // The listener's thread; see newest_records.h.
+    void add(std::string_view packed_record) { newest_.add(packed_record); }
+    bool publish() { return newest_.publish(); }
 
     // All else belongs to the writer's thread.
 
     // The oldest batch, and those behind it that may go together with it, as long as all have no more than so
     // many bytes. None when none waits: then the writer may sleep. The limits don't touch them until the next
-    // call or release(). `overtakes`: passes over those that have to go alone, unless they are too many.
+    // call or release(). `overtakes`: passes over those that have to go alone, unless they are too many; when
+    // no others wait, it is the second one's turn.
     std::vector<LogBatch*> next(size_t bytes = 0, bool overtakes = false);
     void release();
-    void set_first_id(LogBatch& batch, uint64_t id);
+    void set_in_doubt(LogBatch& batch, FirstRow row);  // also for the next run; no row: it isn't any more
     void remove(const LogBatch& batch);
     void split(const LogBatch& batch);  // of several records; two halves take its place, and go alone
 
@@ -71,59 +78,42 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+    using Chunk = NewestRecords::Chunk;
     using Place = std::list<LogBatch>::iterator;
-    struct Chunk {
-        std::string records;
-        size_t count = 0;
-        Clock::time_point since;
-    };
     enum Loss { no_memory, too_many, too_old, switched_off, reasons };
 
-    void hand_over();
-    void append(const std::string& records, size_t count);
     LogBatch* take();
-    void claim_files();
-    bool take_chunk(Chunk& chunk);
-    void put_back(Chunk chunk);
-    void reuse(std::string& records);
-    void keep(std::string& memory);
-    void give_back_memory();
+    bool claim_files();
+    size_t taken_files() const;
     Place find(const LogBatch& batch);
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course);
 
     bool is_due(Clock::time_point now);
     bool write_all();
     bool write(const Chunk& chunk);
+    std::optional<std::string> read(const SpoolFile*& file);
+    void mend(const SpoolFile*& file, const std::string& records, const std::string& damage);
+    void look_through_files(Clock::time_point end);
     void lose(Loss why, size_t records);
     void tell_losses();
 
-    size_t count(const SpoolFile& file);
     size_t total();
     bool drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest);
 
     const Step first_step_;
-
-    // The listener's, so that it needs neither a lock nor cold memory for each record.
-    Chunk fresh_;
-    unsigned long fresh_time_ = 0;
-    bool must_wake_ = false;
+    NewestRecords newest_;
 
     SpoolFiles files_;
     std::list<LogBatch> taken_;  // older than all else; those with files have the first ones of the list
-    const SpoolFile* newest_ = nullptr;                    // has room for more, and isn't taken
-    std::unordered_map<const SpoolFile*, size_t> counts_;  // records, as far as known
-    Clock::time_point next_try_;                           // to write a file, after one couldn't be written
+    const SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
+    std::unordered_map<const SpoolFile*, size_t> counts_;  // records of the others, as far as known
+    bool are_counts_known_ = false;
+    int damaged_files_ = 0;
+    Seldom damage_{100};
+    Clock::time_point next_try_;  // to write a file, after one couldn't be written
     bool is_told_ = false;
     int claim_error_ = 0;
     std::array<size_t, reasons> lost_{};  // records, not told yet
     Clock::time_point next_report_;       // when they may be
-    Clock::time_point next_return_;       // of memory
-
-    std::mutex lock_;  // for what follows
-    std::deque<Chunk> chunks_;
-    std::vector<std::string> used_memory_;  // empty, for new chunks
-    size_t size_ = 0;                       // bytes
-    size_t overflow_ = 0;                   // records, lost since there was no more memory
-    bool is_waited_for_ = false;
-    bool is_full_ = false;
+    Clock::time_point next_look_;         // for what isn't urgent
 };

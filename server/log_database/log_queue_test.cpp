@@ -8,14 +8,19 @@
 #include <filesystem>
 #include <optional>
 
+#include "foundation/containers/spool_file.h"
 #include "foundation/files/whole_file.h"
+#include "server/events.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 using std::string;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 using Texts = std::vector<string>;
 
@@ -86,12 +91,12 @@ TEST_F(WaitingRecords, OutliveTheProcessInTheirOrder) {
         LogQueue queue(name);
         add(queue, 1, 2500);
         LogBatch* first = queue.next()[0];
-        queue.set_first_id(*first, 77);  // its commit was sent and not answered
+        queue.set_in_doubt(*first, {77, 1'700'000'000});
         queue.save();
     }
     LogQueue queue(name);
     add(queue, 2501, 2502);
-    EXPECT_EQ(queue.next()[0]->first_id, 77U);
+    EXPECT_EQ(queue.next()[0]->in_doubt, (FirstRow{77, 1'700'000'000}));
     EXPECT_EQ(drain(queue), numbers(1, 2502));
     EXPECT_LE(files(), 1U);  // the lock
 }
@@ -179,6 +184,69 @@ TEST_F(WaitingRecords, StayOnDiskWhileTheyCannotBeRead) {
     fs::rename(elsewhere, file);
     LogQueue queue(name);
     EXPECT_EQ(drain(queue), numbers(1, 1000));
+}
+
+TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
+    string whole;
+    for (const char* text : {"1", "2", "3"}) append_spool_record(whole, {string(sizeof(long), 't'), text});
+    const size_t size = whole.size() / 3;
+    const string zeros(5000, '\0');
+    const struct {
+        const char* what;
+        string content;
+        Texts texts;
+        string rest;
+    } cases[] = {
+        {"nothing", "", {}, ""},
+        {"zeros", zeros, {}, ""},
+        {"cut off", whole.substr(0, 2 * size + 3), {"1", "2"}, whole.substr(2 * size, 3)},
+        {"cut off in the first record", whole.substr(0, 3), {}, whole.substr(0, 3)},
+        {"zeros at the end", whole + zeros, {"1", "2", "3"}, zeros},
+        {"zeros in the middle", whole.substr(0, size) + zeros + whole.substr(size), {"1", "2", "3"}, zeros},
+    };
+    const auto log_of = [](const auto& work) {
+        testing::internal::CaptureStdout();
+        const CfgApplication application{};
+        events().initialize("Hub");
+        events().configure(&application, nullptr);
+        work();
+        CGQVLogSystem::destroy_instance();
+        return testing::internal::GetCapturedStdout();
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        {
+            LogQueue queue(name);
+            add(queue, 1, 1001);
+            queue.set_in_doubt(*queue.next()[0], {77, 1'700'000'000});
+            queue.save();
+        }
+        const fs::path file = oldest_file();
+        const auto time = fs::last_write_time(file);
+        replace_file(file, one.content);
+        fs::last_write_time(file, time);
+        uint64_t id = 0;
+        const string told = log_of([&] {
+            LogQueue queue(name);
+            queue.tidy();
+            id = queue.next()[0]->in_doubt.id;
+        });
+        EXPECT_EQ(id, one.texts.empty() ? 0U : 77U);
+        EXPECT_THAT(told, AllOf(HasSubstr(" 1 files in which log records waited"), HasSubstr(file)));
+
+        Texts found, expected = one.texts;
+        expected.push_back("1001");
+        const string told_again = log_of([&] {
+            LogQueue queue(name);
+            queue.tidy();
+            found = drain(queue);
+        });
+        EXPECT_EQ(found, expected);
+        EXPECT_THAT(told_again, Not(HasSubstr("file")));
+        const fs::path rest = file.string() + ".damaged";
+        EXPECT_EQ(read_whole_file(rest).value_or(""), one.rest);
+        fs::remove(rest);
+    }
 }
 
 TEST_F(WaitingRecords, GoBehindTheOthersWhenPostponed) {

@@ -150,10 +150,9 @@ bool LogWriter::reserve_ids(size_t count) {
     return true;
 }
 
-// To the present row: this one, or else new ones. False when it would take too long.
-bool LogWriter::give_ids(uint64_t id) {
-    row_.id = id;
-    if (schema_ == LogSchema::v80 && !id) row_.id = range_ids_.next();
+// To the present row. False when it would take too long.
+bool LogWriter::give_ids() {
+    row_.id = schema_ == LogSchema::v80 ? range_ids_.next() : 0;
     if (schema_ != LogSchema::v70) return true;
     const auto give = [this](uint64_t& to) {
         for (;; connection_->pause(10)) {
@@ -161,16 +160,15 @@ bool LogWriter::give_ids(uint64_t id) {
             if (const auto next = clock_ids_.next(time(nullptr))) return to = *next, true;
         }
     };
-    if (!id && !give(row_.id)) return false;
-    return std::all_of(row_.attributes.begin(), row_.attributes.end(),
-                       [&](LogRow::Attribute& attribute) { return give(attribute.id); });
+    return give(row_.id) && std::all_of(row_.attributes.begin(), row_.attributes.end(),
+                                        [&](LogRow::Attribute& attribute) { return give(attribute.id); });
 }
 
 // ---- the course of a batch ------------------------------------------------------------------------------
 
-// While records are refused one by one, new ones take turns with them.
+// While records are refused one by one, or wait for their commit, others take turns with them.
 std::vector<LogBatch*> LogWriter::next() {
-    is_turn_of_new_ = !is_turn_of_new_ && judge_.knows_that_others_are_taken();
+    is_turn_of_new_ = !is_turn_of_new_ && judge_.lets_others_pass();
     if (is_turn_of_new_)
         if (auto batches = queue_.next(largest_transaction, true); !batches.empty()) return batches;
     return queue_.next(largest_transaction);
@@ -188,55 +186,71 @@ LogBatch* LogWriter::next_set_aside() {
 // Takes the next step of one batch, or of several that go together.
 void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
     LogBatch& first = *batches[0];
-    // Tables without IDs can't tell: then it got its ID for others.
-    const bool is_in_doubt = first.first_id != 0 && schema_ != LogSchema::v6x;
-    // Without a lock to wait for, the old commit may still come true after the question. There the key
-    // refuses the IDs when it has, so that it can be asked then.
-    const bool is_asked_first = is_in_doubt && !statements_->lock(first.first_id).empty();
-    Answer answer{Answer::lost};
-    rows_ = 0;
-    is_row_sent_ = false;
-    if (!is_asked_first) {
-        answer = take_step(from, batches);
-        if (answer.outcome == Answer::lost && state_ != State::lost) return;  // nothing was sent
-    }
-    if (is_asked_first || (is_in_doubt && answer.outcome == Answer::refused)) {
-        const std::optional<bool> is_there = is_stored(first);
-        if (!is_there) return;
-        if (*is_there) return finish(from, first);
-        from.set_first_id(first, 0);
-    }
+    std::optional<Result> result = settle_doubt(from, first);
+    if (!result) result = is_trial(first.course.step) ? try_record(first) : send(from, batches);
+    if (result->outcome == Course::stored) judge_.stored();
     for (LogBatch* batch : batches) {
-        if (answer.outcome == Answer::refused) from.set_first_id(*batch, 0);
-        if (answer.outcome == Answer::done && !is_trial(batch->course.step))
-            finish(from, *batch);
-        else if (!batch->first_id)  // else its commit was sent: the next session asks
-            follow(from, *batch, answer);
+        switch (result->outcome) {
+            case Course::stored:
+                finish(from, *batch);
+                break;
+            case Course::left_out:
+                from.remove(*batch);
+                break;
+            case Course::in_doubt:
+            case Course::not_sent:
+                break;
+            default:
+                follow(from, *batch, *result);
+        }
     }
 }
 
-// Whether the commit of a batch in doubt came true. Nothing when the database doesn't tell.
-std::optional<bool> LogWriter::is_stored(const LogBatch& batch) {
-    long from = std::numeric_limits<long>::max(), to = 0;
+// Whether the commit of a batch has come true whose answer never came. Nothing when none is in doubt.
+std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatch& batch) {
+    if (batch.in_doubt.id == 0) return std::nullopt;
+    std::optional<LogRow> first;
+    long since = std::numeric_limits<long>::max(), until = 0;
     std::string_view rest = batch.records;
     for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
         if (!row_.read(record.packed)) continue;
-        from = std::min(from, row_.message.timeGenerated);
-        to = std::max(to, row_.message.timeGenerated);
+        since = std::min(since, row_.message.timeGenerated);
+        until = std::max(until, row_.message.timeGenerated);
+        if (!first) first = row_;
     }
-    if (const std::string lock = statements_->lock(batch.first_id); !lock.empty()) connection_->execute(lock);
-    connection_->execute(statements_->stored(batch.first_id, from, to));
+    // Tables without IDs can't tell: then it got its ID for others.
+    if (!first || schema_ == LogSchema::v6x) {
+        from.set_in_doubt(batch, {});
+        return std::nullopt;
+    }
+
+    // The old transaction may not be over yet, and come true after the question.
+    if (const std::string lock = statements_->lock(batch.in_doubt.id); !lock.empty()) {
+        connection_->execute(lock);
+    } else {
+        // Any key keeps its first row waiting until then, when it is sent again with the same ID and time.
+        row_ = *std::move(first);
+        row_.replace_foreign_bytes();
+        row_.attributes.clear();
+        row_.id = batch.in_doubt.id;
+        row_.written = batch.in_doubt.written ? batch.in_doubt.written : time(nullptr);
+        const Answer answer = try_row();
+        const bool is_still_open = answer.code == database_error::deadLock;
+        if (is_still_open) hold_out(answer.reason);
+        if (is_still_open || answer.outcome == Answer::lost) return Result{Course::in_doubt};
+    }
+    connection_->execute(statements_->stored(batch.in_doubt.id, since, until));
     const Answer answer = wait();
     if (answer.outcome == Answer::refused) hold_out(answer.reason);
-    if (answer.outcome != Answer::done) return std::nullopt;
-    return !connection_->value("ID").empty();
+    if (answer.outcome != Answer::done) return Result{Course::in_doubt};
+    if (!connection_->value("ID").empty()) return Result{Course::left_out};
+    from.set_in_doubt(batch, {});
+    return Result{Course::lost};
 }
 
 void LogWriter::finish(LogQueue& from, const LogBatch& batch) {
-    if (rows_ > 0) {
-        report_.stored();
-        in_vain_since_.reset();
-    }
+    report_.stored();
+    in_vain_since_.reset();
     if (is_row_sent_) {
         good_row_ = row_;
         if (batch.course.step == Step::plain && !is_row_utf8_) refuses_foreign_bytes_ = true;
@@ -244,11 +258,12 @@ void LogWriter::finish(LogQueue& from, const LogBatch& batch) {
     from.remove(batch);
 }
 
-void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
-    const bool is_new = &from == &queue_;
-    const bool is_lost = answer.outcome == Answer::lost, is_refused = answer.outcome == Answer::refused;
+void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result) {
+    const bool is_new = &from == &queue_, is_lost = result.outcome == Course::lost;
+    const bool is_refused = result.outcome & (Course::refused | Course::undone);
     if (is_refused && is_new) report_.refused();
-    if (!is_new) next_sample_ = Clock::now() + (is_lost ? period_after_loss : sample_period);
+    if ((is_refused || is_lost) && !is_new)
+        next_sample_ = Clock::now() + (is_lost ? period_after_loss : sample_period);
 
     std::string_view rest = batch.records;
     LogQueue::Record record;
@@ -256,9 +271,8 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
     const auto content = count_spool_records(rest) > 0 ? Course::several
                          : row_.has_foreign_bytes()    ? Course::foreign
                                                        : Course::single;
-    const auto outcome = is_lost ? Course::lost : is_refused ? Course::refused : Course::taken;
-    const std::string reason = is_lost ? "the connection ends each time" : answer.reason;
-    switch (judge_.follow(batch.course, outcome, content, reason)) {
+    const std::string reason = is_lost ? "the connection ends each time" : result.reason;
+    switch (judge_.follow(batch.course, result.outcome, content, reason)) {
         case Step::halved:
             return from.split(batch);
         case Step::set_aside:
@@ -271,6 +285,7 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
             report_.dropped(row_.message, batch.course.reason);
             return from.remove(batch);
         case Step::waits:
+            if (!is_new) return from.postpone(batch);
             hold_out(reason);
             if (!is_over()) state_ = State::asks_for_schema;
             return;
@@ -281,10 +296,9 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Answer& answer) {
 
 // ---- what is sent ---------------------------------------------------------------------------------------
 
-LogWriter::Answer LogWriter::take_step(LogQueue& from, const std::vector<LogBatch*>& batches) {
-    const LogBatch& batch = *batches[0];
+// Whether the database would take a record of the batch, or what the step has in its place.
+LogWriter::Result LogWriter::try_record(const LogBatch& batch) {
     const Step step = batch.course.step;
-    if (!is_trial(step)) return send(from, batches);
     std::string_view rest = batch.records;
     LogQueue::Record record;
     size_t place = step == Step::sample ? random_() % std::max<size_t>(count_spool_records(rest), 1) : 0;
@@ -293,57 +307,72 @@ LogWriter::Answer LogWriter::take_step(LogQueue& from, const std::vector<LogBatc
         row_ = good_row_;
         row_.message.timeGenerated = time(nullptr);
     } else if (!row_.read(record.packed)) {
-        return {};
+        return {Course::unreadable};
     }
     if (step == Step::masked) row_.mask();
     if (step == Step::sample) row_.replace_foreign_bytes();  // whether the tables fit is the question
-    return try_row();
+    row_.written = time(nullptr);
+    if ((schema_ == LogSchema::v80 && !reserve_ids(1)) || !give_ids()) return {Course::not_sent};
+    const Answer answer = try_row();
+    return {answer.outcome == Answer::done      ? Course::taken
+            : answer.outcome == Answer::refused ? Course::refused
+                                                : Course::lost,
+            answer.reason};
 }
 
-// Whether the database would take the present row.
+// What the database says of the present row, which it doesn't keep.
 LogWriter::Answer LogWriter::try_row() {
-    const Answer lost{Answer::lost};
-    row_.written = time(nullptr);
-    if ((schema_ == LogSchema::v80 && !reserve_ids(1)) || !give_ids(0)) return lost;
     connection_->begin();
     send_row();
     send_bound_rows();
     if (const std::string check = statements_->check_now(); !check.empty()) connection_->execute(check);
     const Answer answer = wait();
     connection_->rollback();
-    return wait().outcome == Answer::lost ? lost : answer;
+    return wait().outcome == Answer::lost ? Answer{Answer::lost} : answer;
 }
 
 // In one transaction.
-LogWriter::Answer LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& batches) {
-    const Answer lost{Answer::lost};
+LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& batches) {
     size_t count = 0;
     for (const LogBatch* batch : batches) count += count_spool_records(batch->records);
-    if (schema_ == LogSchema::v80 && !reserve_ids(count)) return lost;
+    if (schema_ == LogSchema::v80 && !reserve_ids(count)) return {Course::not_sent};
 
-    std::vector<uint64_t> first_ids;
+    rows_ = 0;
+    std::vector<FirstRow> first_rows;
     for (const LogBatch* batch : batches)
-        if (!send_rows(*batch, first_ids.emplace_back(batch->first_id))) return lost;
-    if (rows_ == 0) return {};
+        if (!send_rows(*batch, first_rows.emplace_back())) return {Course::not_sent};
+    if (rows_ == 0) return {Course::left_out};
     send_bound_rows();
-    for (const uint64_t id : first_ids)
-        if (const std::string lock = statements_->lock(id); id && !lock.empty()) connection_->execute(lock);
+    for (const FirstRow& row : first_rows)
+        if (const std::string lock = statements_->lock(row.id); row.id && !lock.empty())
+            connection_->execute(lock);
+    // Then a refused commit doesn't mean the records. Several batches go alone after any refusal.
+    if (const std::string check = statements_->check_now();
+        batches[0]->course.step != Step::together && !check.empty())
+        connection_->execute(check);
+
     Answer answer = wait();
-    if (answer.outcome == Answer::done) {
-        for (size_t i = 0; i < batches.size(); i++) from.set_first_id(*batches[i], first_ids[i]);
+    const bool is_taken = answer.outcome == Answer::done;
+    if (is_taken) {
+        for (size_t i = 0; i < batches.size(); i++) from.set_in_doubt(*batches[i], first_rows[i]);
         connection_->commit();
         answer = wait();
+        if (answer.outcome == Answer::done) return {Course::stored};
     }
-    if (answer.outcome != Answer::refused) return answer;
-    connection_->rollback();
-    return wait().outcome == Answer::lost ? lost : answer;
+    if (answer.outcome == Answer::refused) {
+        connection_->rollback();
+        // A server that ends may refuse what it has stored.
+        if (wait().outcome == Answer::lost) answer.outcome = Answer::lost;
+    }
+    if (answer.outcome == Answer::lost)
+        return {is_taken && schema_ != LogSchema::v6x ? Course::in_doubt : Course::lost};
+    for (LogBatch* batch : batches) from.set_in_doubt(*batch, {});
+    return {is_taken ? Course::undone : Course::refused, answer.reason};
 }
 
-// Sends a batch's rows, the first one under `first_id` or else a new one. False when it would take too long
-// to get ids.
-bool LogWriter::send_rows(const LogBatch& batch, uint64_t& first_id) {
+// Sends a batch's rows. False when it would take too long to get ids.
+bool LogWriter::send_rows(const LogBatch& batch, FirstRow& first) {
     const bool is_plain = batch.course.step == Step::plain;
-    bool is_first = true;
     std::string_view rest = batch.records;
     for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
         is_row_sent_ = false;
@@ -355,8 +384,8 @@ bool LogWriter::send_rows(const LogBatch& batch, uint64_t& first_id) {
         is_row_utf8_ = row_.is_utf8();
         if (is_plain || (refuses_foreign_bytes_ && !is_row_utf8_)) row_.replace_foreign_bytes();
         row_.written = time(nullptr);
-        if (!give_ids(is_first ? first_id : 0)) return false;
-        if (std::exchange(is_first, false)) first_id = row_.id;
+        if (!give_ids()) return false;
+        if (first.id == 0 && row_.id != 0) first = {row_.id, row_.written};
         if (rows_++ == 0) connection_->begin();
         send_row();
         is_row_sent_ = true;

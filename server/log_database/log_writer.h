@@ -37,6 +37,10 @@ public:
 
 private:
     using Answer = DatabaseConnection::Answer;
+    struct Result {
+        Course::Outcome outcome;
+        std::string reason = {};  // the database's
+    };
     using Clock = std::chrono::steady_clock;
     enum class State { asks_for_schema, writes, lost, in_vain };
 
@@ -56,19 +60,19 @@ private:
     void prepare_inserts();
     bool prepare(Binding& binding, const std::string& statement, std::span<const LogColumn> columns);
     bool reserve_ids(size_t count);
-    bool give_ids(uint64_t id);
+    bool give_ids();
 
     std::vector<LogBatch*> next();
     LogBatch* next_set_aside();
     void store(LogQueue& from, const std::vector<LogBatch*>& batches);
-    std::optional<bool> is_stored(const LogBatch& batch);
-    void follow(LogQueue& from, LogBatch& batch, const Answer& answer);
+    std::optional<Result> settle_doubt(LogQueue& from, LogBatch& batch);
     void finish(LogQueue& from, const LogBatch& batch);
+    void follow(LogQueue& from, LogBatch& batch, const Result& result);
 
-    Answer take_step(LogQueue& from, const std::vector<LogBatch*>& batches);
+    Result try_record(const LogBatch& batch);
     Answer try_row();
-    Answer send(LogQueue& from, const std::vector<LogBatch*>& batches);
-    bool send_rows(const LogBatch& batch, uint64_t& first_id);
+    Result send(LogQueue& from, const std::vector<LogBatch*>& batches);
+    bool send_rows(const LogBatch& batch, FirstRow& first);
     void send_row();
     void send_bound_rows();
 

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <regex>
 
 namespace {
 
@@ -17,13 +18,20 @@ using std::string;
 // Keeps rows, and refuses or loses what a test wants. It outlives its connections.
 class Tables : public DatabaseConnection {
 public:
-    using Rows = std::multimap<uint64_t, string>;  // ID and text
+    struct Row {
+        string text, written;
+    };
+    using Rows = std::multimap<uint64_t, Row>;
     Rows rows;
-    std::function<bool(const string& text)> refuses = [](auto&) { return false; };
+    Rows late;  // of a transaction whose commit isn't over
+    using Refuses = std::function<bool(const string& text)>;
+    Refuses refuses = [](auto&) { return false; };
+    Refuses defers = [](auto&) { return false; };  // refuses once it is asked to check all, or at the commit
+    Refuses refuses_commit = [](auto&) { return false; };
     int requests_left = 1 << 30;     // then the connection ends
     bool commits_when_lost = false;  // though nobody hears of it, and only after the next session has begun
     bool have_ids = true;
-    bool have_key = true;  // which refuses an ID that is there
+    bool have_key = true;  // of ID and TIMEWRITTEN
     std::function<void()> on_pause = [] {};
 
     void reconnect() {
@@ -33,7 +41,7 @@ public:
     }
     std::vector<string> texts() const {
         std::vector<string> all;
-        for (const auto& [id, text] : rows) all.push_back(text);
+        for (const auto& [id, row] : rows) all.push_back(row.text);
         std::sort(all.begin(), all.end());
         return all;
     }
@@ -48,11 +56,17 @@ private:
         take_request();
         fresh_.clear();
     }
+    void check(const Refuses& one_refuses) {
+        for (const auto& [id, row] : fresh_)
+            if (one_refuses(row.text)) failed_ = {Answer::refused, 5, "no such commit"};
+    }
     void commit() override {
-        if (take_request())
+        check(defers);
+        check(refuses_commit);
+        if (take_request() && failed_.outcome == Answer::done)
             rows.merge(fresh_);
-        else if (std::exchange(commits_when_lost, false))
-            late_ = fresh_;
+        else if (lost_ && std::exchange(commits_when_lost, false))
+            late = fresh_;
         fresh_.clear();
     }
     void rollback() override {
@@ -65,7 +79,9 @@ private:
         if (statement.find("PARAM_VALUE") != string::npos) {
             value_ = have_ids ? "8.0" : "";
         } else if (statement.starts_with("SELECT pg_advisory_xact_lock")) {
-            rows.merge(late_);  // it waited for the other transaction
+            rows.merge(late);  // it waited for the other transaction
+        } else if (statement == "SET CONSTRAINTS ALL IMMEDIATE") {
+            check(defers);
         } else if (!have_ids && statement.starts_with("SELECT ID")) {
             failed_ = {Answer::refused, 5, "no such column"};
         } else if (statement.starts_with("SELECT ID")) {
@@ -73,8 +89,10 @@ private:
             if (rows.contains(id)) value_ = std::to_string(id);
         } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
             const size_t values = statement.find("VALUES") + 8, text = statement.rfind(",'") + 2;
+            static const std::regex time("'([0-9][^']*:[0-9]{2})'");
+            const std::sregex_iterator generated(statement.begin(), statement.end(), time);
             insert(have_ids ? std::stoull(statement.substr(values)) : ++next_id_,
-                   statement.substr(text, statement.rfind('\'') - text));
+                   {statement.substr(text, statement.rfind('\'') - text), std::next(generated)->str(1)});
         }
     }
     void call(const string&) override {
@@ -92,16 +110,19 @@ private:
         for (int row = 0; row < data.nRow && take_request(); row++) {
             std::vector<string> values;
             for (int i = 0; i < binding; i++, at += values.back().size() + 2) values.emplace_back(at + 1);
-            if (binding > 10) insert(std::stoull(values[0]), values[12]);
+            if (binding > 10) insert(std::stoull(values[0]), {values[12], values[3]});
         }
         DReInitBindingData(&data);
     }
-    void insert(uint64_t id, const string& text) {
-        rows.merge(late_);
-        if (refuses(text)) failed_ = {Answer::refused, 5, "no such text"};
-        if (have_key && (rows.contains(id) || fresh_.contains(id)))
-            failed_ = {Answer::refused, 5, "duplicate"};
-        fresh_.emplace(id, text);
+    void insert(uint64_t id, const Row& row) {
+        rows.merge(late);  // its key made this one wait
+        if (refuses(row.text)) failed_ = {Answer::refused, 5, "no such text"};
+        for (const Rows* table : {&rows, &fresh_}) {
+            const auto [first, last] = table->equal_range(id);
+            const auto is_same = [&](const auto& one) { return one.second.written == row.written; };
+            if (have_key && std::any_of(first, last, is_same)) failed_ = {Answer::refused, 5, "duplicate"};
+        }
+        fresh_.emplace(id, row);
     }
     Answer wait() override { return lost_ ? Answer{Answer::lost} : std::exchange(failed_, {}); }
     string value(const char* name) override {
@@ -112,7 +133,7 @@ private:
     void pause(int) override { on_pause(); }
     void wait_for_records(int) override { idle_ = true; }
 
-    Rows fresh_, late_;  // of the transaction, and of one whose commit isn't over
+    Rows fresh_;  // of the transaction
     Answer failed_;
     string value_;
     uint64_t next_id_ = 0;
@@ -217,6 +238,48 @@ TEST_P(Writing, SetsAsideWhatOnlyTheTablesRefuse) {
     EXPECT_EQ(tables.texts(), added);
 }
 
+TEST_P(Writing, ReturnsWhatWasSetAsideAtOnceWhileItIsTaken) {
+    add_numbers(3500);
+    for (auto batches = queue->next(); !batches.empty(); batches = queue->next()) {
+        set_aside->put(batches[0]->records, false);
+        queue->remove(*batches[0]);
+    }
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, SetsAsideOnlyWhatADeferredConstraintMeans) {
+    for (const char* text : {"a", "b", "orphan", "c", "d", "e"}) add(text);
+    tables.defers = [](const string& text) { return text.size() > 5; };
+    write();
+    EXPECT_THAT(tables.texts(), testing::ElementsAre("a", "b", "c", "d", "e"));
+    tables.defers = [](const string&) { return false; };
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, KeepsEverythingInItsPlaceWhileNoCommitIsTaken) {
+    add_numbers(10);
+    int pauses = 0;
+    tables.refuses_commit = [](const string&) { return true; };
+    tables.on_pause = [&] {
+        EXPECT_TRUE(set_aside->next().empty());
+        if (++pauses == 5) tables.refuses_commit = [](const string&) { return false; };
+    };
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
+TEST_P(Writing, LetsOthersPassWhatIsRefusedAtTheCommitAlone) {
+    add_numbers(10);
+    tables.refuses_commit = [](const string& text) { return text == "record 0"; };
+    write();
+    EXPECT_EQ(tables.rows.size(), 9U);
+    tables.refuses_commit = [](const string&) { return false; };
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
 TEST_P(Writing, FetchesWhatIsSetAsideWithForeignBytesToo) {
     const auto is_foreign = [](const string& text) { return text.find('\xFC') != string::npos; };
     add("short");
@@ -264,6 +327,29 @@ TEST_P(Writing, StoresEachRecordOnceWhereverTheConnectionEnds) {
         }
 }
 
+TEST_P(Writing, WaitsForAnOldCommitWhateverTheKey) {
+    for (const bool is_set_aside : {false, true})
+        for (const bool comes_true : {false, true}) {
+            tables.rows.clear();
+            added.clear();
+            add_numbers(10);
+            std::optional<LogQueue>& from = is_set_aside ? set_aside : queue;
+            if (is_set_aside) {
+                set_aside->put(queue->next()[0]->records, false);
+                queue->remove(*queue->next()[0]);
+            }
+            constexpr time_t written = 1'000'000'000;
+            from->set_in_doubt(*from->next()[0], {1'000'000, written});
+            from->save();
+            from.emplace(folder / (is_set_aside ? "queue-refused" : "queue"), Step::sample);
+            if (comes_true)
+                for (uint64_t i = 0; i < added.size(); i++)
+                    tables.late.insert({1'000'000 + i, {added[i], "09-09-2001 01:46:40"}});
+            write();
+            EXPECT_EQ(tables.texts(), added);
+        }
+}
+
 TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
     add("blocked later", 4001);
     add_numbers(5);
@@ -286,7 +372,7 @@ TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
 TEST_P(Writing, GoesOnInTablesWithoutIdsWithWhatHasOne) {
     add("bad");
     add_numbers(5);
-    queue->set_first_id(*queue->next()[0], 1000);
+    queue->set_in_doubt(*queue->next()[0], {1000, 0});
     tables.have_ids = false;
     tables.refuses = [](const string& text) { return text == "bad"; };
     LogWriter writer = new_writer();

@@ -270,7 +270,8 @@ string LogStatements::lock(uint64_t id) const {
     return "SELECT pg_advisory_xact_lock(" + std::to_string(id) + ')';
 }
 string LogStatements::check_now() const {
-    return engine_.type == DATABASE_POSTGRESQL ? "SET CONSTRAINTS ALL IMMEDIATE" : "";
+    const bool can_defer = engine_.type == DATABASE_POSTGRESQL || engine_.type == DATABASE_ORACLE;
+    return can_defer ? "SET CONSTRAINTS ALL IMMEDIATE" : "";
 }
 
 string LogStatements::parameter(const char* name) const {
