@@ -48,5 +48,6 @@ std::optional<std::string_view> next_spool_record(std::string_view& rest);
 
 size_t count_spool_records(std::string_view records);
 
-// Takes out what is no record, and gives it: a power failure may leave a file empty, cut off or full of zeros.
+// Takes out what is no record, and gives it: a power failure may leave a file empty, cut off or full of
+// zeros.
 std::string take_out_damage(std::string& records);

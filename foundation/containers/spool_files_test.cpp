@@ -133,8 +133,7 @@ TEST_F(SpooledFiles, KeepTheirPlaceWhenSplitAndLabelled) {
         for (const char* text : {"a", "bcde", "f"}) files.add(records({text}));
         const SpoolFile& middle = *std::next(files.list().begin());
         ASSERT_TRUE(files.set_label(middle, 70));
-        ASSERT_TRUE(
-            files.split(middle, {{records({"b", "c"}), 70}, {records({"de"}), {72, 1'700'000'000}}}));
+        ASSERT_TRUE(files.split(middle, {{records({"b", "c"}), 70}, {records({"de"}), {72, 1'700'000'000}}}));
         ASSERT_TRUE(
             files.split(*std::next(files.list().begin()), {{records({"b"}), 70}, {records({"c"}), 71}}));
         EXPECT_THAT(texts(files), ElementsAre("a", "b", "c", "de", "f"));

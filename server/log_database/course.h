@@ -44,7 +44,7 @@ struct Course {
         stored = 32,
         left_out = 64,   // nothing of it is for the tables, or it was stored before
         in_doubt = 128,  // the commit was sent, and not answered
-        not_sent = 256,  // it comes again
+        not_sent = 256,  // the step is still to be taken
     };
     enum Content {
         several = 1,  // records

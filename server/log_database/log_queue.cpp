@@ -90,12 +90,11 @@ LogBatch* LogQueue::take() {
         if (file == newest_file_) newest_file_ = nullptr;
         if (auto records = read(file)) {
             counts_.erase(file);
-            return &taken_.emplace_back(
-                LogBatch{.records = std::move(*records),
-                         .since = Clock::now(),
-                         .file = file,
-                         .in_doubt = row_of(file->label),
-                         .course = {file->label.number ? Step::alone : first_step_}});
+            return &taken_.emplace_back(LogBatch{.records = std::move(*records),
+                                                 .since = Clock::now(),
+                                                 .file = file,
+                                                 .in_doubt = row_of(file->label),
+                                                 .course = {file->label.number ? Step::alone : first_step_}});
         }
         if (!file) continue;
         if (is_passing_shortage(errno)) return nullptr;
@@ -180,8 +179,8 @@ size_t LogQueue::taken_files() const {
         std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; }));
 }
 
-// The records of a file that isn't taken. None when it can't be read, and errno tells why, or when nothing was
-// left of it: then `file` is null.
+// The records of a file that isn't taken. None when it can't be read, and errno tells why, or when nothing
+// was left of it: then `file` is null.
 std::optional<std::string> LogQueue::read(const SpoolFile*& file) {
     auto records = read_spool_file(file->path.c_str());
     if (!records) return std::nullopt;
@@ -205,7 +204,8 @@ void LogQueue::mend(const SpoolFile*& file, const std::string& records, const st
     SpoolWriter rest(rest_path.c_str());
     rest.write(damage.data(), damage.size());
     const bool is_kept = rest.close() || errno == EEXIST;
-    const std::string place = is_kept ? "kept in '" + rest_path + '\'' : std::string("lost: ") + strerror(errno);
+    const std::string place =
+        is_kept ? "kept in '" + rest_path + '\'' : std::string("lost: ") + strerror(errno);
     if (!is_kept) unlink(rest_path.c_str());
     if (may_tell) events().message(11016, path.c_str(), count_spool_records(records), place.c_str());
     if (records.empty()) {
@@ -288,8 +288,8 @@ bool LogQueue::write_all() {
 
 // While few records come and the database is away, they all go to one file.
 bool LogQueue::write(const Chunk& chunk) {
-    if (newest_file_ && NewestRecords::fit(counts_[newest_file_] + chunk.count,
-                                           newest_file_->size + chunk.records.size())) {
+    if (newest_file_ &&
+        NewestRecords::fit(counts_[newest_file_] + chunk.count, newest_file_->size + chunk.records.size())) {
         if (!files_.append(*newest_file_, chunk.records)) return false;
     } else {
         newest_file_ = files_.add(chunk.records);

@@ -29,7 +29,7 @@ struct LogBatch {
     std::string records;  // as in a spool file
     std::chrono::steady_clock::time_point since;
     const SpoolFile* file = nullptr;  // which has them, too
-    FirstRow in_doubt = {};  // its commit was sent, and may have come true
+    FirstRow in_doubt = {};           // its commit was sent, and may have come true
     Course course;
     bool is_sending = false;  // the limits don't touch it
 };

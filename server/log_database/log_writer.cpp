@@ -224,21 +224,7 @@ std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatc
         return std::nullopt;
     }
 
-    // The old transaction may not be over yet, and come true after the question.
-    if (const std::string lock = statements_->lock(batch.in_doubt.id); !lock.empty()) {
-        connection_->execute(lock);
-    } else {
-        // Any key keeps its first row waiting until then, when it is sent again with the same ID and time.
-        row_ = *std::move(first);
-        row_.replace_foreign_bytes();
-        row_.attributes.clear();
-        row_.id = batch.in_doubt.id;
-        row_.written = batch.in_doubt.written ? batch.in_doubt.written : time(nullptr);
-        const Answer answer = try_row();
-        const bool is_still_open = answer.code == database_error::deadLock;
-        if (is_still_open) hold_out(answer.reason);
-        if (is_still_open || answer.outcome == Answer::lost) return Result{Course::in_doubt};
-    }
+    if (!wait_for_end(batch.in_doubt, *first)) return Result{Course::in_doubt};
     connection_->execute(statements_->stored(batch.in_doubt.id, since, until));
     const Answer answer = wait();
     if (answer.outcome == Answer::refused) hold_out(answer.reason);
@@ -246,6 +232,24 @@ std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatc
     if (!connection_->value("ID").empty()) return Result{Course::left_out};
     from.set_in_doubt(batch, {});
     return Result{Course::lost};
+}
+
+// Of the old transaction, which may come true after the question. False: it isn't over, or nobody tells.
+bool LogWriter::wait_for_end(const FirstRow& sent, const LogRow& row) {
+    if (const std::string lock = statements_->lock(sent.id); !lock.empty()) {
+        connection_->execute(lock);
+        return true;
+    }
+    // Any key makes its first row wait until then, when it comes again with the same ID and time.
+    row_ = row;
+    row_.replace_foreign_bytes();
+    row_.attributes.clear();
+    row_.id = sent.id;
+    row_.written = sent.written ? sent.written : time(nullptr);
+    const Answer answer = try_row();
+    const bool is_still_open = answer.code == database_error::deadLock;
+    if (is_still_open) hold_out(answer.reason);
+    return !is_still_open && answer.outcome != Answer::lost;
 }
 
 void LogWriter::finish(LogQueue& from, const LogBatch& batch) {

@@ -66,6 +66,7 @@ private:
     LogBatch* next_set_aside();
     void store(LogQueue& from, const std::vector<LogBatch*>& batches);
     std::optional<Result> settle_doubt(LogQueue& from, LogBatch& batch);
+    bool wait_for_end(const FirstRow& sent, const LogRow& row);
     void finish(LogQueue& from, const LogBatch& batch);
     void follow(LogQueue& from, LogBatch& batch, const Result& result);
 

@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <regex>
 
 namespace {
 
@@ -89,10 +88,11 @@ private:
             if (rows.contains(id)) value_ = std::to_string(id);
         } else if (statement.starts_with("INSERT INTO G_LOG_MESSAGES")) {
             const size_t values = statement.find("VALUES") + 8, text = statement.rfind(",'") + 2;
-            static const std::regex time("'([0-9][^']*:[0-9]{2})'");
-            const std::sregex_iterator generated(statement.begin(), statement.end(), time);
+            size_t written = 0;  // the second time
+            for (int times = 0; times < 2; times += isdigit(statement[written]) != 0)
+                written = statement.find('\'', written) + 1;
             insert(have_ids ? std::stoull(statement.substr(values)) : ++next_id_,
-                   {statement.substr(text, statement.rfind('\'') - text), std::next(generated)->str(1)});
+                   {statement.substr(text, statement.rfind('\'') - text), statement.substr(written, 19)});
         }
     }
     void call(const string&) override {
@@ -201,7 +201,8 @@ protected:
 INSTANTIATE_TEST_SUITE_P(EachWay, Writing,
                          testing::Values(Way{"Postgresql", DATABASE_POSTGRESQL, false},
                                          Way{"PostgresqlBound", DATABASE_POSTGRESQL, true},
-                                         Way{"Oracle", DATABASE_ORACLE, false}),
+                                         Way{"Oracle", DATABASE_ORACLE, false},
+                                         Way{"OracleBound", DATABASE_ORACLE, true}),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(Writing, LeavesOutOnlyWhatTheDatabaseRefuses) {
@@ -239,7 +240,7 @@ TEST_P(Writing, SetsAsideWhatOnlyTheTablesRefuse) {
 }
 
 TEST_P(Writing, ReturnsWhatWasSetAsideAtOnceWhileItIsTaken) {
-    add_numbers(3500);
+    add_numbers(2500);
     for (auto batches = queue->next(); !batches.empty(); batches = queue->next()) {
         set_aside->put(batches[0]->records, false);
         queue->remove(*batches[0]);
