@@ -8,6 +8,7 @@
 #include <ctime>
 #include <iterator>
 #include <numeric>
+#include <utility>
 
 #include "foundation/containers/spool_file.h"
 #include "server/events.h"
