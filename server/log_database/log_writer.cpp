@@ -350,7 +350,8 @@ LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
     for (const FirstRow& row : first_rows)
         if (const std::string lock = statements_->lock(row.id); row.id && !lock.empty())
             connection_->execute(lock);
-    // Then a refused commit doesn't mean the records. Several batches go alone after any refusal.
+    // So a refused commit says nothing about the records. Those that may go together go alone after any
+    // refusal.
     if (const std::string check = statements_->check_now();
         batches[0]->course.step != Step::together && !check.empty())
         connection_->execute(check);

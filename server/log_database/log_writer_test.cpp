@@ -23,6 +23,7 @@ public:
     using Rows = std::multimap<uint64_t, Row>;
     Rows rows;
     Rows late;  // of a transaction whose commit isn't over
+    int lock_timeouts = 0;
     using Refuses = std::function<bool(const string& text)>;
     Refuses refuses = [](auto&) { return false; };
     Refuses defers = [](auto&) { return false; };  // refuses once it is asked to check all, or at the commit
@@ -115,6 +116,10 @@ private:
         DReInitBindingData(&data);
     }
     void insert(uint64_t id, const Row& row) {
+        if (!late.empty() && lock_timeouts-- > 0) {
+            failed_ = {Answer::refused, database_error::deadLock, "timeout"};
+            return;
+        }
         rows.merge(late);  // its key made this one wait
         if (refuses(row.text)) failed_ = {Answer::refused, 5, "no such text"};
         for (const Rows* table : {&rows, &fresh_}) {
@@ -165,8 +170,7 @@ protected:
         const std::unique_ptr<unsigned char, decltype(&free)> packed(log_pack_on_heap(record, &length), free);
         queue->add({reinterpret_cast<char*>(packed.get()), static_cast<size_t>(length)});
         queue->publish();
-        added.push_back(text);
-        std::sort(added.begin(), added.end());
+        added.insert(std::upper_bound(added.begin(), added.end(), text), text);
     }
     void add_numbers(int count) {
         for (int i = 0; i < count; i++) add("record " + std::to_string(i));
@@ -334,18 +338,19 @@ TEST_P(Writing, WaitsForAnOldCommitWhateverTheKey) {
             tables.rows.clear();
             added.clear();
             add_numbers(10);
-            std::optional<LogQueue>& from = is_set_aside ? set_aside : queue;
             if (is_set_aside) {
                 set_aside->put(queue->next()[0]->records, false);
                 queue->remove(*queue->next()[0]);
             }
-            constexpr time_t written = 1'000'000'000;
-            from->set_in_doubt(*from->next()[0], {1'000'000, written});
-            from->save();
-            from.emplace(folder / (is_set_aside ? "queue-refused" : "queue"), Step::sample);
+            LogQueue& from = is_set_aside ? *set_aside : *queue;
+            from.set_in_doubt(*from.next()[0], {1'000'000, 1'000'000'000});
+            from.save();  // the next process goes on
+            queue.emplace(folder / "queue");
+            set_aside.emplace(folder / "queue-refused", Step::sample);
             if (comes_true)
                 for (uint64_t i = 0; i < added.size(); i++)
                     tables.late.insert({1'000'000 + i, {added[i], "09-09-2001 01:46:40"}});
+            tables.lock_timeouts = 2;
             write();
             EXPECT_EQ(tables.texts(), added);
         }
