@@ -108,8 +108,8 @@ private:
     const SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
     std::unordered_map<const SpoolFile*, size_t> counts_;  // records of the others, as far as known
     bool are_counts_known_ = false;
-    int damaged_files_ = 0;
-    Seldom damage_{100};
+    int damaged_files_ = 0;       // of earlier runs, likewise
+    Seldom damage_{100};          // is told for each file
     Clock::time_point next_try_;  // to write a file, after one couldn't be written
     bool is_told_ = false;
     int claim_error_ = 0;
