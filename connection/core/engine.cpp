@@ -375,9 +375,11 @@ bool ConnLib::wait_until_left(Thread inside, int64_t milliseconds) {
     const int64_t begin = g_clock64();
     for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
         if (waits_for(other, self)) return true;
-        if (g_clock64() - begin >= milliseconds) return false;
+        const int64_t left = milliseconds - (g_clock64() - begin);
+        if (left <= 0) return false;
         waits_for_[self] = other;
-        lock.wait_until(std::chrono::steady_clock::now() + std::chrono::seconds(1));
+        lock.wait_until(std::chrono::steady_clock::now() +
+                        std::chrono::milliseconds(std::min<int64_t>(left, 1000)));
         waits_for_.erase(self);
     }
     return true;
@@ -392,7 +394,7 @@ bool ConnLib::waits_for(std::thread::id thread, std::thread::id other) const {
 
 void ConnLib::wait_for_callback(const ConnectionPort& port) {
     // Whoever closes while he holds a lock that the callback wants would wait for ever.
-    constexpr int patience = 10'000;
+    constexpr int patience = 1000;
     if (!wait_until_left([&] { return port.caller; }, patience))
         conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
 }

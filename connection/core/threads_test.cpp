@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -330,6 +331,24 @@ TEST_F(OneInstance, TwoCallbacksMayCloseEachOthersConnection) {
     CONNLIB_STATISTICS statistics;
     ConnIoCtl(nullptr, CONNLIB_GET_STATISTICS, &statistics, sizeof statistics);
     EXPECT_EQ(statistics.errors, 0) << "none waited in vain";
+}
+
+TEST_F(OneInstance, WhoClosesAConnectionMayHoldALockThatItsCallbackWants) {
+    static std::mutex lock;
+    static std::atomic<bool> is_called;
+    is_called = false;
+    CONN_HANDLE* const handle = serve(raw, [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_TIMER) return 0;
+        is_called = true;
+        const std::lock_guard hold(lock);
+        return 0;
+    });
+    std::unique_lock hold(lock);
+    auto other = threads(1, [&](int) { call(handle); });
+    while (!is_called) std::this_thread::yield();
+    EXPECT_EQ(ConnClose(handle, 0), CONN_SUCCESS);
+    hold.unlock();
+    join(other);
 }
 
 TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {
