@@ -58,6 +58,7 @@ CfgLink::CfgLink(XKVList* parameters) {
     // Its number is our handle, and 0 means none: a closed standard input must not lend it.
     if (fcntl(0, F_GETFD) < 0) open("/dev/null", O_RDWR);
     fd = conn_connect(0, parameters, nullptr, connection_failed, &queue);
+    if (fd >= 0) conn_set_keep_alive(fd);
 }
 
 CfgLink::~CfgLink() {

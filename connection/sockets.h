@@ -244,6 +244,9 @@ void conn_set_select_hooks(conn_preselect_hook_t preproc, conn_postselect_hook_t
 
 int conn_set_non_blocking(int sd, int flag);
 int conn_set_nodelay(int sd, int flag);
+// For who connects again by himself: a peer that vanished without a word is lost after a minute. So is one
+// behind a network that is down for as long.
+int conn_set_keep_alive(int sd);
 size_t conn_unacknowledged(int fd);  // bytes that were sent, and that the peer's system hasn't confirmed
 struct ConnArrived {
     uint64_t bytes, packets;  // since the connection began

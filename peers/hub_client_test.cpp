@@ -6,6 +6,7 @@
 #include <future>
 #include <vector>
 
+#include "connection/testing/keep_alive.h"
 #include "foundation/text/print_hook.h"
 #include "peers/testing.h"
 
@@ -41,6 +42,7 @@ TEST_F(HubClient, RegistersAndExchangesMessages) {
     auto admission = std::async([&] { return hub.admit(); });
     const int handle = qvOpenServer("localhost", hub.port(), hear, QV_OPENMODE_SYNC);
     ASSERT_NE(handle, -1);
+    EXPECT_TRUE(has_keep_alive(handle));
     EXPECT_TRUE(admission.get());
     EXPECT_EQ(protocol_version, 0x10000);
 

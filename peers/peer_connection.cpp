@@ -27,6 +27,7 @@ int PeerConnection::open(const CONN_ADDRESS& address, CONN_CREATE how) {
     how.cookie = this;
     const int result = ConnConnect(&how, on_event, &address, &handle_);
     if (result >= CONN_ERROR_INIT) return result;
+    conn_set_keep_alive(handle());
     state_ = State::Connecting;
     sent_ = 0;
     return 0;

@@ -12,7 +12,9 @@
 
 #include "connection/core/engine.h"
 #include "connection/failures.h"
+#include "connection/handles.h"
 #include "connection/testing/application.h"
+#include "connection/testing/keep_alive.h"
 
 namespace {
 
@@ -261,6 +263,15 @@ TEST_P(Connections, ABlockingOneWritesAtOnce) {
     peer->write("answer");
     EXPECT_TRUE(poll_until([&] { return heard[client].input == "answer"; }));
     EXPECT_THAT(heard[client].events, ElementsAre(CONN_EVENT_OPENED, CONN_EVENT_INPUT));
+}
+
+TEST_P(Connections, OutliveANetworkThatIsDownForAWhile) {
+    const auto listener = Peer::listening();
+    for (const int flags : {0, CONN_ASYNC}) {
+        CONN_HANDLE* client = nullptr;
+        ASSERT_EQ(connect(listener->port(), flags, &client), CONN_SUCCESS);
+        EXPECT_FALSE(has_keep_alive(number_of(client)));
+    }
 }
 
 // Each closes the other, though both were found ready by the same wait.

@@ -40,18 +40,6 @@ constexpr int few = 3;
 
 constexpr int accept_pause = 100;  // milliseconds without accepting, when there are no descriptors left
 constexpr int default_backlog = 5;
-// For those that we connect to: a peer that vanished without a word is lost after a minute.
-constexpr int longest_pause = 44;  // TCP_RTO_MAX_MS, which only the newest headers have
-constexpr struct {
-    int option, value;
-} keep_alive[] = {
-    {TCP_KEEPIDLE, 30},  // in seconds
-    {TCP_KEEPINTVL, 10},
-    {TCP_KEEPCNT, 3},
-    // In milliseconds, while bytes are on their way, from Linux 6.15 on; it takes a quarter of an hour
-    // without. TCP_USER_TIMEOUT would lose those who read slowly, too.
-    {longest_pause, 5000},
-};
 
 const sockaddr* system_address(const _CONN_SOCKADDR& address) {
     return reinterpret_cast<const sockaddr*>(&address);
@@ -154,10 +142,6 @@ int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
 int FDTCPPort::Connect(const CONN_ADDRINFO& remote, int flags) {
     if (!descriptor_) return CONN_ERROR_INIT;
     set_state(PORT_STATE_CONNECTING);
-    const int on = 1;
-    setsockopt(fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    for (const auto& [option, value] : keep_alive)
-        setsockopt(fd(), IPPROTO_TCP, option, &value, sizeof value);
     char text[300];
     ConnSockAddrToStringDebug(&remote.saddr, text, sizeof text);
     if (::connect(fd(), system_address(remote.saddr), static_cast<socklen_t>(remote.sa_size)) < 0 &&

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "connection/connlib.h"
 #include "connection/trace.h"
@@ -50,6 +51,21 @@ int conn_set_non_blocking(int sd, int flag) {
 
 int conn_set_nodelay(int sd, int flag) {
     return setsockopt(sd, IPPROTO_TCP, TCP_NODELAY, &flag, sizeof flag);
+}
+
+int conn_set_keep_alive(int sd) {
+    constexpr int longest_pause = 44;  // TCP_RTO_MAX_MS, which only the newest headers have
+    constexpr std::pair<int, int> periods[] = {
+        {TCP_KEEPIDLE, 30},  // in seconds
+        {TCP_KEEPINTVL, 10},
+        {TCP_KEEPCNT, 3},
+        // In milliseconds, while bytes are on their way, from Linux 6.15 on; it takes a quarter of an hour
+        // without. TCP_USER_TIMEOUT would lose those who read slowly, too.
+        {longest_pause, 5000},
+    };
+    for (const auto& [option, value] : periods) setsockopt(sd, IPPROTO_TCP, option, &value, sizeof value);
+    const int on = 1;
+    return setsockopt(sd, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
 }
 
 size_t conn_unacknowledged(int fd) {
