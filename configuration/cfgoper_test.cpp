@@ -6,14 +6,18 @@
 #include "configuration/scripted_kestrin.h"
 #include "connection/connlib.h"
 #include "connection/sockets.h"
+#include "connection/testing/keep_alive.h"
+#include "connection/testing/polling.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 std::string printed;
 int print_to_text(void*, int, const char* format, va_list args) {
@@ -128,6 +132,7 @@ TEST_P(Client, LearnsWhatKestrinSaysOfItself) {
     kestrin.backup = 110;
     const int handle = open();
     ASSERT_GT(handle, 0) << error;
+    EXPECT_TRUE(has_keep_alive(handle));
     EXPECT_EQ(kestrin.user, "admin");
     EXPECT_EQ(kestrin.password, "A39859BFF58E30EB1323A4BE1A71D952");
     EXPECT_EQ(ConfGetKestrinDBID(handle, &error), 100);
@@ -311,6 +316,48 @@ TEST_P(Client, LeavesAKestrinThatDoesNotAnswer) {
         kestrin.before_answers();
         settings->set_request_timeout(60000);
     }
+}
+
+TEST_P(Client, LeavesAKestrinThatHangsWhileItIsAsked) {
+    const int handle = open();
+    ASSERT_GT(handle, 0);
+    const XKVListOwner keep_alive(XKVListCreate());
+    XKVListAddString(keep_alive.get(), "protocol", "addp");
+    XKVListAddString(keep_alive.get(), "addp-timeout", "0.02");
+    EXPECT_EQ(conn_set_protocol(handle, &addp_protocol), 0);
+    EXPECT_EQ(conn_protocol_reconfig(handle, keep_alive.get()), 0);
+    kestrin.before_answers([](const cfg_message&) { return false; });
+    EXPECT_EQ(read_hosts(handle), "failed ");
+    EXPECT_THAT(printed, HasSubstr("ADDP: closing")) << "it was given all the time that a request has";
+    poll_until([] { return !heard.empty(); });
+    EXPECT_THAT(heard, ElementsAre("event 11"));
+}
+
+// A Kestrin that answers one after the other. What isn't an answer doesn't count, or one that never comes
+// would be waited for without end.
+TEST_P(Client, GivesARequestTimeWhileAnotherIsAnswered) {
+    const int handle = open();
+    ASSERT_GT(handle, 0);
+    ConfSetCallMode(handle, CFGAsync);
+    kestrin.before_answers([](const cfg_message&) { return false; });
+    constexpr int limit = 50;
+    cfg_lib_manager::instance()->get_connection_manager()->set_request_timeout(limit);
+    cfg_message part(MSGCFG_OBJECTINFO);
+    part.set_int(IATRCFG_REQUESTID, ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr));
+    part.set_int(IATRCFG_OBJECTTYPE, CFGHost);
+    const void* const object = kestrin.objects[{CFGHost, 201}].get();
+    ASSERT_TRUE(pack_items(part, SATRCFG_OBJECT, kestrin.protocol, {&object, 1}));
+    ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr);
+    if (GetParam() == 1)  // no thread of the library's that this one might overtake
+        for (const int64_t begin = g_clock64(); g_clock64() - begin < 4 * limit;) {
+            kestrin.send(part);
+            conn_multi_scan(nullptr, 1, CONN_POLL_ALL);
+        }
+    EXPECT_THAT(heard, Each(StartsWith("event 6 ")));
+    EXPECT_TRUE(::poll_until([&] {
+        kestrin.send(change(203, "two", 11));
+        return !heard.empty() && heard.back() == "event 11";
+    }));
 }
 
 TEST_P(Client, RefusesWhatItCannotUse) {

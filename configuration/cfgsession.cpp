@@ -269,6 +269,7 @@ CfgAnswer CfgSession::ask(cfg_message request, int limit) {
         const int result = conn_scan_socket_msec(link_->fd, step, CONN_POLL_CONNECTION);
         read();
         if (result == -1) lose();
+        if (!is_lost()) addp_check(link_->fd);  // no timer runs here: one might end this session
         lose_when_silent();
     }
     waits_for_ = 0;
@@ -276,9 +277,9 @@ CfgAnswer CfgSession::ask(cfg_message request, int limit) {
 }
 
 void CfgSession::lose_when_silent() {
-    const auto is_silent = [now = Clock::now()](const auto& request) {
+    const auto is_silent = [this, now = Clock::now()](const auto& request) {
         const Posted& posted = request.second;
-        return posted.limit.count() && now - posted.heard >= posted.limit;
+        return posted.limit.count() && now - std::max(posted.sent, last_answer_) >= posted.limit;
     };
     const auto silent = std::find_if(posted_.begin(), posted_.end(), is_silent);
     if (silent == posted_.end()) return;
@@ -290,6 +291,7 @@ void CfgSession::watch_posted() {
     const int limit = settings().get_request_timeout();
     if (posted_.empty() || !limit || watch_.is_running()) return;
     watch_ = Loop::after(std::min(limit, 1000), [this] {
+        read();  // what came while the application was away
         lose_when_silent();
         watch_posted();
         CfgClient::instance().deliver_soon();
@@ -343,7 +345,7 @@ void CfgSession::take(cfg_message message) {
     const bool is_refused = message.id() == MSGCFG_ERROR;
     const bool is_complete =
         is_refused || (row && row->event_type == static_cast<unsigned long>(posted->second.event));
-    posted->second.heard = Clock::now();
+    last_answer_ = Clock::now();
     if (is_complete) posted_.erase(posted);
     if (id != waits_for_) return notify(message);
     if (is_refused) {

@@ -55,7 +55,8 @@ public:
     // Connects to Kestrin, and takes up the lost session when there is one. An error word, or 0.
     unsigned long open(XKVList* parameters, const CfgSession* lost);
 
-    // A request for which nothing comes loses the connection: whoever hangs or vanishes closes none.
+    // A request that waits while no request is answered loses the connection: whoever hangs or vanishes
+    // closes none. Kestrin may answer one after the other, so that an answer to any counts for all.
     // `limit`: milliseconds, when that is less than all requests have.
     CfgAnswer ask(cfg_message request, int limit = INT_MAX);  // waits for the answer
     // Leaves the answer to the events: the request's id, or 0 when it can't be sent.
@@ -95,8 +96,8 @@ private:
     using Clock = std::chrono::steady_clock;
     struct Posted {
         int event;                        // which completes the answer
-        std::chrono::milliseconds limit;  // without a part of it; 0: none
-        Clock::time_point heard;          // when the last one came, or the request went
+        std::chrono::milliseconds limit;  // without a part of any answer; 0: none
+        Clock::time_point sent;
     };
 
     // The steps of opening; an error word, or 0.
@@ -122,8 +123,9 @@ private:
     int last_request_ = 0;
     int waits_for_ = 0;  // the request of ask()
     CfgAnswer answer_;
-    std::map<int, Posted> posted_;  // requests without an answer yet
-    Timer watch_;                   // over them, while nobody waits in ask()
+    std::map<int, Posted> posted_;   // requests without an answer yet
+    Clock::time_point last_answer_;  // when the last part of an answer came, to any of them
+    Timer watch_;                    // over them, while nobody waits in ask()
 
     int number_ = 0;      // by which Kestrin knows the session
     int last_event_ = 0;  // the number of the last change that we heard of

@@ -1,5 +1,5 @@
 // For tests: Kestrin as far as its clients need it, on a thread of its own. It serves one client at a time,
-// from a few objects that the test puts in.
+// from a few objects that the test puts in. It doesn't answer keep-alive packets.
 #pragma once
 
 #include <arpa/inet.h>
@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -110,6 +111,10 @@ private:
     bool read_message(int client) {
         uint32_t length;
         if (!take(client, &length, sizeof length)) return false;
+        if (memcmp(&length, "p2", 2) == 0) {
+            char rest[2];
+            return take(client, rest, sizeof rest);
+        }
         std::string bytes(ntohl(length), '\0');
         cfg_message request;
         if (!take(client, bytes.data(), bytes.size()) ||

@@ -306,6 +306,7 @@ enum ConnCommand : int {
     PROTOCOL_ADDP_XOFF = 2003,  // int: seconds
     PROTOCOL_ADDP_XON = 2004,
     PROTOCOL_GET_LAYER = 2005,
+    PROTOCOL_ADDP_CHECK = 2006,
 
     CONNLIB_GET_PARENT = 3001,       // int: the handle of the server that accepted the connection, or -1
     CONNLIB_SET_PROTOCOL = 3002,     // protocol*

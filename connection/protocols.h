@@ -72,6 +72,9 @@ int conn_protocol_reconfig(int fd, xkv_list_tag* params);
 int setup_protocol_by_fd(int fd, xkv_list_tag* params);
 int addp_xoff(int fd, int seconds);  // asks the peer not to poll for so long
 int addp_xon(int fd);
+// For who waits for a connection without running timers: does what its keep-alive has to do by now. May raise
+// event 8.
+void addp_check(int fd);
 
 int setup_client_protocol_configure(const char* server_name);  // from the local configuration file
 int setup_server_protocol_configure(...);                      // does nothing: 0

@@ -122,6 +122,7 @@ int port_timer_expired(CONN_EVENT* event) {
 int PortTimer::start(ConnPort& port, const char* name, int command, int milliseconds) {
     stop();
     lib_ = &port.lib();
+    due_ = g_clock64() + milliseconds;
     CONN_CREATE info{};
     info.name = name;
     info.cookie = port.GetConnHandle();
@@ -132,4 +133,8 @@ int PortTimer::start(ConnPort& port, const char* name, int command, int millisec
 
 void PortTimer::stop() {
     if (timer_) lib_->DeleteTimer(&timer_);
+}
+
+bool PortTimer::overdue() const {
+    return timer_ && g_clock64() >= due_;
 }

@@ -119,10 +119,12 @@ public:
     void stop();
     void expired() { timer_ = nullptr; }  // to be said by whoever answers the command
     bool running() const { return timer_; }
+    bool overdue() const;  // as it may be while the application polls without timers
 
 private:
     ConnLib* lib_ = nullptr;
     CONN_HTIMER* timer_ = nullptr;
+    int64_t due_ = 0;  // on g_clock64
 };
 
 // For Control: whether `arg` can hold a T; prints the check that failed.

@@ -132,6 +132,10 @@ int ConnADDPProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
 
 int ConnADDPProtocol::Control(int command, void* arg, int size) {
     switch (command) {
+        case PROTOCOL_ADDP_CHECK:
+            if (!timer_.overdue()) return CONN_SUCCESS;
+            timer_.stop();
+            [[fallthrough]];
         case PROTOCOL_ADDP_TIMER:
             timer_expired();
             return CONN_SUCCESS;
@@ -347,4 +351,8 @@ int addp_xoff(int fd, int seconds) {
     if (result < CONN_ERROR_INIT) return 0;
     conn_debug_line("ConnIoCtl((CONN_HANDLE)fd,PROTOCOL_ADDP_XOFF,&tout,sizeof(tout))=%d\n", result);
     return -1;
+}
+
+void addp_check(int fd) {
+    ConnIoCtl(handle_of(fd), PROTOCOL_ADDP_CHECK, nullptr, 0);
 }

@@ -251,6 +251,28 @@ TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     EXPECT_EQ(heard[accepted].failure.perr, 0);
 }
 
+TEST_P(Protocols, AddpWatchesAPeerThatIsWaitedForWithoutTimers) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\x14"s);
+    const auto wait = [&](const std::function<bool()>& done) {
+        for (Patience patience(30'000); !done() && !patience.is_over(); addp_check(number_of(accepted)))
+            ConnPollConnection(accepted, CONN_POLL_CONNECTION, 5, nullptr);
+        EXPECT_TRUE(done());
+    };
+    string got;
+    const auto polled = [&](int times) {
+        got += peer->read_text();
+        return got.size() == 6u + 6u * static_cast<unsigned>(times);
+    };
+    if (GetParam() != CONN_NETWORK_THREAD)  // which may give up before this thread gets its turn
+        for (int times = 1; times < 4; ++times) {
+            wait([&] { return polled(times); });
+            peer->write("p2p\0\0\0"s);
+        }
+    wait([&] { return heard[accepted].failure.perr != 0; });
+    EXPECT_EQ(heard[accepted].failure.perr, CONN_ERROR_TIMEOUT);
+}
+
 TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     const auto listener = Peer::listening();
     const Properties wishes("protocol=addp;addp-timeout=5;addp-remote-timeout=2.5;addp-trace=remote");
