@@ -340,7 +340,7 @@ TEST_P(Client, GivesARequestTimeWhileAnotherIsAnswered) {
     ASSERT_GT(handle, 0);
     ConfSetCallMode(handle, CFGAsync);
     kestrin.before_answers([](const cfg_message&) { return false; });
-    constexpr int limit = 50;
+    constexpr int limit = 100;
     cfg_lib_manager::instance()->get_connection_manager()->set_request_timeout(limit);
     cfg_message part(MSGCFG_OBJECTINFO);
     part.set_int(IATRCFG_REQUESTID, ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr));
@@ -349,7 +349,7 @@ TEST_P(Client, GivesARequestTimeWhileAnotherIsAnswered) {
     ASSERT_TRUE(pack_items(part, SATRCFG_OBJECT, kestrin.protocol, {&object, 1}));
     ConfGetObjectInfo(handle, CFGHost, nullptr, &error, nullptr);
     if (GetParam() == 1)  // no thread of the library's that this one might overtake
-        for (const int64_t begin = g_clock64(); g_clock64() - begin < 4 * limit;) {
+        for (const int64_t begin = g_clock64(); g_clock64() - begin < 3 * limit;) {
             kestrin.send(part);
             conn_multi_scan(nullptr, 1, CONN_POLL_ALL);
         }

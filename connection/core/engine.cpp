@@ -371,15 +371,16 @@ const ConnLib::RunningTimer* ConnLib::runs_elsewhere(int id) const {
 // longer than that.
 template <class Thread>
 bool ConnLib::wait_until_left(Thread inside, int64_t milliseconds) {
+    constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
     const std::thread::id self = std::this_thread::get_id();
-    const int64_t begin = g_clock64();
+    int64_t last = g_clock64();
     for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
         if (waits_for(other, self)) return true;
-        const int64_t left = milliseconds - (g_clock64() - begin);
-        if (left <= 0) return false;
+        const int64_t time = g_clock64();
+        milliseconds -= std::min(time - std::exchange(last, time), step);
+        if (milliseconds <= 0) return false;
         waits_for_[self] = other;
-        lock.wait_until(std::chrono::steady_clock::now() +
-                        std::chrono::milliseconds(std::min<int64_t>(left, 1000)));
+        lock.wait_until(std::chrono::steady_clock::now() + std::chrono::milliseconds(step));
         waits_for_.erase(self);
     }
     return true;

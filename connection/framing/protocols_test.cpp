@@ -254,23 +254,15 @@ TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
 TEST_P(Protocols, AddpWatchesAPeerThatIsWaitedForWithoutTimers) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     peer->write("p2I\0\0\x14"s);
-    const auto wait = [&](const std::function<bool()>& done) {
-        for (Patience patience(30'000); !done() && !patience.is_over(); addp_check(number_of(accepted)))
-            ConnPollConnection(accepted, CONN_POLL_CONNECTION, 5, nullptr);
-        EXPECT_TRUE(done());
-    };
-    string got;
-    const auto polled = [&](int times) {
-        got += peer->read_text();
-        return got.size() == 6u + 6u * static_cast<unsigned>(times);
-    };
-    if (GetParam() != CONN_NETWORK_THREAD)  // which may give up before this thread gets its turn
-        for (int times = 1; times < 4; ++times) {
-            wait([&] { return polled(times); });
-            peer->write("p2p\0\0\0"s);
-        }
-    wait([&] { return heard[accepted].failure.perr != 0; });
+    // The library's own thread may give up before this one gets its turn.
+    int answers = GetParam() == CONN_NETWORK_THREAD ? 0 : 3;
+    for (Patience patience(30'000); !heard[accepted].failure.perr && !patience.is_over();) {
+        ConnPollConnection(accepted, CONN_POLL_CONNECTION, 5, nullptr);
+        if (peer->read_text().find("p2P") != string::npos && answers-- > 0) peer->write("p2p\0\0\0"s);
+        addp_check(number_of(accepted));
+    }
     EXPECT_EQ(heard[accepted].failure.perr, CONN_ERROR_TIMEOUT);
+    EXPECT_LE(answers, 0) << "given up though it answered";
 }
 
 TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
