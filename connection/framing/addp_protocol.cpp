@@ -21,6 +21,7 @@ namespace {
 constexpr unsigned trace_request = 1 << 23;  // in the argument of 'I' and 'R', beside a period
 constexpr unsigned protocol_version = 512;
 constexpr int longest_period = 3600;  // seconds; of a suspension, too
+constexpr int least_asked = 1000;     // milliseconds: a peer can't make this end work without pause
 
 // "p2", the command, and 24 bits of argument.
 char command_of(const uint8_t* packet) {
@@ -215,7 +216,7 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
     switch (command) {
         case 'I':
         case 'R': {
-            const int before = std::exchange(period_, number);
+            const int before = std::exchange(period_, number ? std::max(number, least_asked) : 0);
             restart(true, period_);
             if (command == 'I')
                 answer('i', static_cast<unsigned>(GetPortHandle()));

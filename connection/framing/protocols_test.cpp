@@ -23,6 +23,17 @@ string packet(const string& body) {
     return number(body.size()) + body;
 }
 
+// Reads properties while it lives.
+class Properties {
+public:
+    explicit Properties(const char* text) : list_(XKVListCreate()) { conn_cfg_parse_properties(text, list_); }
+    ~Properties() { XKVListFree(list_); }
+    operator XKVList*() const { return list_; }
+
+private:
+    XKVList* list_;
+};
+
 class Protocols : public EveryMode {
 protected:
     // What the peer gets, once it is so much.
@@ -39,18 +50,12 @@ protected:
         EXPECT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
         EXPECT_EQ(heard[accepted].failure.perr, code);
     }
+    // With a period of our own, which may be shorter than what a peer can ask for.
+    void keep_alive(const string& seconds) {
+        const Properties wishes(("protocol=addp;addp-timeout=" + seconds).c_str());
+        EXPECT_EQ(conn_protocol_reconfig(number_of(accepted), wishes), 0);
+    }
     std::vector<string>& messages() { return heard[accepted].messages; }
-};
-
-// Reads properties while it lives.
-class Properties {
-public:
-    explicit Properties(const char* text) : list_(XKVListCreate()) { conn_cfg_parse_properties(text, list_); }
-    ~Properties() { XKVListFree(list_); }
-    operator XKVList*() const { return list_; }
-
-private:
-    XKVList* list_;
 };
 
 INSTANTIATE_TEST_SUITE_P(Modes, Protocols, every_mode, mode_name);
@@ -171,10 +176,8 @@ TEST_P(Protocols, APeerThatDoesNotReadGetsNoAnswers) {
 
 TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
-    peer->write("p2I\0\0\x64"s);  // a period of 100 milliseconds
-    const string answers = await(*peer, 12);
-    EXPECT_THAT(answers, StartsWith("p2i"));
-    EXPECT_EQ(answers.substr(6), "p2P\0\0\1"s);
+    keep_alive("0.1");
+    EXPECT_EQ(await(*peer, 12), "p2R\0\0\x64p2P\0\0\1"s);
     if (GetParam() != CONN_NETWORK_THREAD) {  // which may give up before this thread gets its turn
         peer->write("p2p\0\0\1"s);
         EXPECT_EQ(await(*peer, 6), "p2P\0\0\2"s);
@@ -188,7 +191,7 @@ TEST_P(Protocols, AddpWaitsForASlowButSteadyReader) {
     const string message(20'000'000, 'x');
     ConnWrite(accepted, message.data(), message.size(), nullptr);
     constexpr int period = 20;
-    peer->write("p2I\0\0"s + char{period});
+    keep_alive("0.02");
     const int64_t begin = g_clock64();
     string last;
     EXPECT_TRUE(poll_until([&] {
@@ -204,7 +207,7 @@ TEST_P(Protocols, AddpGivesUpAPeerThatHasStoppedReading) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     const string message(20'000'000, 'x');
     ConnWrite(accepted, message.data(), message.size(), nullptr);
-    peer->write("p2I\0\0\x14"s);
+    keep_alive("0.02");
     conn_set_max_timeout(0);
     await_failure(CONN_ERROR_TIMEOUT);
     conn_set_max_timeout(60);
@@ -212,7 +215,7 @@ TEST_P(Protocols, AddpGivesUpAPeerThatHasStoppedReading) {
 
 TEST_P(Protocols, AddpGivesUpAPeerThatVanishedWithBytesOnTheirWay) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
-    peer->write("p2I\0\0\x14"s);
+    keep_alive("0.02");
     await(*peer, 6);
     sock_filter nothing = BPF_STMT(BPF_RET | BPF_K, 0);  // gets through to it from now on
     const sock_fprog filter{1, &nothing};
@@ -228,7 +231,7 @@ TEST_P(Protocols, AddpPollsNobodyWhoseInputWaits) {
     const auto other = peer_of_server(CONN_PROTO_ADDP);
     CONN_HANDLE* const polled_alone = accepted;
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
-    peer->write("p2I\0\0\x14"s);
+    keep_alive("0.02");
     await(*peer, 6);
     peer->write(packet("last words"));
     for (int i = 0; i < 10; ++i)
@@ -241,7 +244,7 @@ TEST_P(Protocols, AddpPollsNobodyWhoseInputWaits) {
 TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
-    peer->write("p2I\0\0\x14"s);
+    keep_alive("0.02");
     await(*peer, 6);
     for (int i = 0; i < 5; ++i) {
         usleep(30'000);
@@ -283,6 +286,16 @@ TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     EXPECT_EQ(addp_xoff(fd, 0), -1);
     EXPECT_EQ(addp_xon(fd), 0);
     EXPECT_EQ(await(*peer, 6), "p2X\0\0\0"s);
+}
+
+TEST_P(Protocols, AddpTakesAPeriodOfASecondAtLeast) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    peer->write("p2I\0\0\1"s);
+    EXPECT_THAT(await(*peer, 6), StartsWith("p2i"));
+    for (const string& before : {"p2r\0\x03\xe8"s, "p2r\0\0\0"s}) {
+        peer->write("p2R\0\0\0"s);  // none any more
+        EXPECT_EQ(await(*peer, 6), before);
+    }
 }
 
 TEST_P(Protocols, AddpKeepsQuietWhenAskedTo) {
