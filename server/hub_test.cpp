@@ -236,7 +236,7 @@ TEST_F(HubTest, BrokenAndHostileClientsHarmNobodyElse) {
     EXPECT_FALSE(sender.confirm().empty());
 
     Client silent(port);
-    silent.write(string("p2I\0\0\x64", 6));  // promises a sign of life every 100 milliseconds
+    silent.write(string("p2I\0\x03\xe8", 6));  // promises a sign of life every second
     const string attacks[] = {
         "GET / HTTP/1.1\r\n\r\n",
         extension + big_endian(4, 0xFFFFFFFF),
@@ -420,6 +420,24 @@ TEST_F(HubTest, AnOptionOfTheDatabaseWorkersEndsWhenItIsRemoved) {
         service->signal(SIGHUP);
         EXPECT_TRUE(hub_says("Can't start the database worker " + string(program)));
     }
+}
+
+TEST_F(HubTest, StrangersWhoSayNothingKeepNobodyOut) {
+    end_hub();
+    start_hub("-conn-max-files 100");
+    EXPECT_TRUE(hub_says("Clients can connect"));
+    std::vector<std::unique_ptr<Client>> silent, members;
+    const auto come_to = [this](auto& group) {
+        return group.emplace_back(std::make_unique<Client>(port)).get();
+    };
+    while (silent.size() < 100) come_to(silent);
+    EXPECT_TRUE(hub_says("had sent no message and gave its place to a new one"));
+    while (members.size() < 100 && !come_to(members)->confirm().empty()) {
+    }
+    members.pop_back();  // it was refused, as all places have gone to others like it
+    EXPECT_TRUE(hub_says("Connections are refused"));
+    EXPECT_FALSE(members.empty());
+    for (const auto& member : members) EXPECT_FALSE(member->confirm().empty());
 }
 
 TEST_F(HubTest, ASubscriberThatStopsReadingHoldsUpNobodyAndMissesNothing) {

@@ -334,46 +334,85 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
     close(ends[1]);
 }
 
+// So many more descriptors can be opened while it lives.
+class FewDescriptors {
+public:
+    explicit FewDescriptors(int count) {
+        getrlimit(RLIMIT_NOFILE, &before_);
+        const int next = dup(0);
+        close(next);
+        const rlimit tight{static_cast<rlim_t>(next + count), before_.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &tight);
+    }
+    ~FewDescriptors() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+private:
+    rlimit before_{};
+};
+
 // The server waits a little, and does nothing meanwhile; then everybody gets in, and perhaps a stranger who
 // tries this port.
 TEST_P(Connections, WithoutDescriptorsAServerWaits) {
     const int port = serve();
-    for (const size_t spare : {0, 10}) {  // that it leaves to others
-        CONNLIB_LIMITS limits{.spare_files = spare};
-        ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
-        const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
-        rlimit limit{}, tight{};
-        getrlimit(RLIMIT_NOFILE, &limit);
-        const int next = dup(0);
-        close(next);
-        tight = {static_cast<rlim_t>(next) + spare, limit.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &tight);
-        const sockaddr_in to = Peer::address(port);
-        for (const Peer& peer : peers)
-            EXPECT_EQ(::connect(peer.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
-        const size_t before = heard.size();
+    const Peer peers[] = {Peer(socket(AF_INET, SOCK_STREAM, 0)), Peer(socket(AF_INET, SOCK_STREAM, 0))};
+    const size_t before = heard.size();
+    {
+        const FewDescriptors none(0);
+        for (const Peer& peer : peers) peer.connect_to(port);
         int polls = 0;
         for (const int64_t end = g_clock64() + 300; g_clock64() < end; ++polls)
             ConnPoll(CONN_POLL_ALL, 50, nullptr);
         EXPECT_LT(polls, 30);
         EXPECT_EQ(heard.size(), before);
-        setrlimit(RLIMIT_NOFILE, &limit);
-        EXPECT_TRUE(poll_until([&] { return heard.size() >= before + 2; }));
     }
+    EXPECT_TRUE(poll_until([&] { return heard.size() >= before + 2; }));
 }
 
 // It can't watch a descriptor beyond its sets.
-TEST_P(Connections, WhoIsTooManyForSelectWaits) {
+TEST_P(Connections, WhoIsTooManyForSelectIsLeftAtOnce) {
     if (GetParam().provider != CONN_PROVIDER_SELECT) return;
     const int port = serve();
     std::vector<std::unique_ptr<Peer>> others;
     do others.push_back(std::make_unique<Peer>(dup(0)));
     while (others.back()->fd() < FD_SETSIZE);
     const auto late = Peer::connected(port);
-    for (int polls = 0; polls < 5; ++polls) ConnPoll(CONN_POLL_ALL, 20, nullptr);
-    EXPECT_FALSE(late->at_end());
+    EXPECT_TRUE(poll_until([&] { return late->at_end(); }));
     others.clear();
+    const auto later = Peer::connected(port);
     EXPECT_TRUE(poll_until([&] { return accepted != nullptr; }));
+}
+
+TEST_P(Connections, TheOldestSilentClientGivesWayToANewOne) {
+    if (GetParam().mode == CONN_NETWORK_THREAD) return;  // where the application closes it too late
+    constexpr int spare = 10;
+    CONNLIB_LIMITS limits{.spare_files = spare, .silent_give_way = true};
+    ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+    const int port = serve(CONN_PROTO_ADDP);
+    size_t messages = 0;
+    std::vector<int> errors;
+    react = [&](CONN_EVENT& event) {
+        messages += event.event == CONN_EVENT_REQUEST;
+        if (event.event != CONN_EVENT_EXCEPTION) return;
+        errors.push_back(static_cast<const PORT_ERROR_INFO*>(event.data)->err);
+        ConnClose(event.handle, 0);
+    };
+    const std::string message("\0\0\0\1x", 5), keep_alive("p2P\0\0\1", 6);
+    const Peer late(socket(AF_INET, SOCK_STREAM, 0)), last(socket(AF_INET, SOCK_STREAM, 0));
+    const auto speaker = Peer::connected(port), unread = Peer::connected(port),
+               silent = Peer::connected(port);
+    speaker->write(message);
+    silent->write(keep_alive);
+    ASSERT_TRUE(poll_until([&] { return messages == 1 && !silent->read_text().empty(); }));
+
+    const FewDescriptors left(spare);
+    late.connect_to(port);
+    unread->write(message);
+    ASSERT_TRUE(poll_until([&] { return silent->at_end(); }));
+    late.write(message);
+    ASSERT_TRUE(poll_until([&] { return messages == 3; }));
+    last.connect_to(port);
+    ASSERT_TRUE(poll_until([&] { return last.at_end(); }));
+    EXPECT_THAT(errors, ElementsAre(EMFILE));
 }
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {

@@ -5,11 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <utility>
 
 #include "connection/core/fd_port.h"
 #include "connection/handles.h"
+#include "foundation/text/print_hook.h"
+#include "foundation/threads/seldom.h"
 
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
@@ -74,6 +77,40 @@ int ConnLib::set_interest(int fd, int events) {
     found->interest = error ? 0 : events;
     if (!poller_->notices_changes()) wake();
     return events ? error : 0;  // what can't be forgotten was unknown
+}
+
+void ConnLib::accepted(int fd) {
+    if (!limits.silent_give_way) return;
+    newcomers_.push_back({fd, slot(fd)->generation});
+    if (newcomers_.size() <= 2 * table_.size()) return;
+    std::erase_if(newcomers_, [this](DescriptorId id) {
+        const Visit port = find(id);
+        return !port || port->record.conn_bytes_received;
+    });
+}
+
+bool ConnLib::fail_silent() {
+    int patience = 100;  // for those whose message may wait to be read: they are looked at again later
+    for (size_t left = newcomers_.size(); left && patience; --left) {
+        const DescriptorId id = newcomers_.front();
+        newcomers_.pop_front();
+        const Visit port = find(id);
+        if (!port || port->record.conn_bytes_received || port->GetState() == PORT_STATE_ERROR) continue;
+        if (conn_arrived(id.fd).unread) {
+            newcomers_.push_back(id);
+            --patience;
+            continue;
+        }
+        static Seldom times;
+        char address[300];
+        if (const int count = times.happened())
+            comlib_printf(2109,
+                          "A client at %s had sent no message and gave its place to a new one (%d times)\n",
+                          ConnAddressToStringDebug(&port->address[1], address, sizeof address), count);
+        port->RaiseException(CONN_ERROR_MEMORY, EMFILE, nullptr);
+        return true;
+    }
+    return false;
 }
 
 // ---- life ---------------------------------------------------------------------------------------

@@ -94,6 +94,10 @@ public:
         return ConnVerifyFileDescriptor(fd) == CONN_SUCCESS && poller_ && poller_->serves(fd);
     }
 
+    // ---- clients that have not sent a whole message; kept only where they give way to others ----
+    void accepted(int fd);
+    bool fail_silent();  // the oldest of them; false: there is none
+
     // ---- writing to many (writing.cpp) ----
     int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
     int WritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
@@ -220,6 +224,7 @@ private:
     void close_resolver();
 
     std::vector<Slot> table_;
+    std::deque<DescriptorId> newcomers_;  // oldest first; some have sent a message or left since
     std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
     int wake_fd_ = -1;                // of a multi-threaded instance
     int waiting_ = 0;                 // threads

@@ -95,7 +95,7 @@ public:
     int send_plain(const _CBUFFER* buffers, int count) override;
 
 private:
-    const char* why_full() const;
+    const char* why_full(int accepted) const;
     bool accept_one();
     void wait_for_system();
     const Share& share() const { return lib().behind > few ? share_of_many : share_of_few; }
@@ -218,14 +218,12 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     return CONN_SUCCESS;
 }
 
-// Why the next descriptor can't be a connection's: those after it are left to others. Null when it can.
-const char* FDTCPPort::why_full() const {
+// Why a connection can't have this descriptor: those after it are left to others. Null when it can.
+const char* FDTCPPort::why_full(int accepted) const {
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
-    const int next = fcntl(fd(), F_DUPFD_CLOEXEC, 0);  // the system gives out the lowest that is free
-    if (next >= 0) close(next);
-    const size_t last = static_cast<size_t>(next) + lib().limits.spare_files;
-    if (next < 0 || last >= limit.rlim_cur) return strerror(EMFILE);
+    const size_t last = static_cast<size_t>(accepted) + lib().limits.spare_files;
+    if (accepted < 0 || last >= limit.rlim_cur) return strerror(EMFILE);
     return lib().serves(static_cast<int>(last))
                ? nullptr
                : "as many files are open as -conn-max-files or VTRX_CONN_PROVIDER=select allows";
@@ -233,9 +231,7 @@ const char* FDTCPPort::why_full() const {
 
 // False: no more for now.
 bool FDTCPPort::accept_one() {
-    const char* full = why_full();
-    const int accepted = full ? -1 : accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (full) errno = EMFILE;
+    int accepted = accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (accepted < 0) {
         if (errno == EAGAIN) return false;
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
@@ -243,13 +239,27 @@ bool FDTCPPort::accept_one() {
         // Out of descriptors or memory: the connection goes on waiting, and would be reported without end.
         static Seldom waits;
         if (const int count = std::exchange(starved_, true) ? 0 : waits.happened())
-            comlib_printf(2107, "Connections have to wait: %s (%d times)\n", full ? full : strerror(errno),
-                          count);
+            comlib_printf(2107, "Connections have to wait: %s (%d times)\n", strerror(errno), count);
         stop_waiting_for(READABLE);
         accept_timer_.start(*this, "$accept", PORT_RESUME_ACCEPTING, accept_pause);
         return false;
     }
     starved_ = false;
+    if (why_full(accepted) && lib().fail_silent()) {
+        const Descriptor beyond(accepted);
+        accepted = fcntl(accepted, F_DUPFD_CLOEXEC, 0);  // to the place that is free now
+        if (!in_use()) {
+            close(accepted);
+            return false;
+        }
+    }
+    if (const char* full = why_full(accepted)) {  // at once, so that the peer can try another server
+        close(accepted);
+        static Seldom refusals;
+        if (const int count = refusals.happened())
+            comlib_printf(2108, "Connections are refused: %s (%d times)\n", full, count);
+        return true;
+    }
     auto transport = std::make_unique<FDTCPPort>(lib().output_blocks);
     FDTCPPort& port = *transport;
     const Visit created(connection().accept(std::move(transport)));
@@ -263,6 +273,7 @@ bool FDTCPPort::accept_one() {
     port.address_pair(pair);
     port.notify(CONN_EVENT_ACCEPTED, nullptr, 0, pair);
     if (port.in_use() && port.GetState() == PORT_STATE_CONNECTED) port.wait_for(READABLE);
+    if (port.in_use()) port.lib().accepted(port.fd());
     return true;
 }
 

@@ -33,9 +33,12 @@ public:
     }
     static std::unique_ptr<Peer> connected(int port) {
         auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));
-        const sockaddr_in to = address(port);
-        EXPECT_EQ(connect(peer->fd_, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        peer->connect_to(port);
         return peer;
+    }
+    void connect_to(int port) const {
+        const sockaddr_in to = address(port);
+        EXPECT_EQ(connect(fd_, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
     }
     static std::unique_ptr<Peer> listening(int backlog = 5) {
         auto peer = std::make_unique<Peer>(socket(AF_INET, SOCK_STREAM, 0));

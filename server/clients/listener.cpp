@@ -20,8 +20,11 @@ constexpr auto patience_at_end = 1s;  // likewise
 constexpr auto time_to_take_in = 4s;  // what clients had sent before this server became the backup
 
 // What clients can't take from each other and from the server, however many there are.
-constexpr CONNLIB_LIMITS client_limits = {
-    .message = 16 << 20, .unfinished = 256 << 20, .output = 512 << 20, .spare_files = 64};
+constexpr CONNLIB_LIMITS client_limits = {.message = 16 << 20,
+                                          .unfinished = 256 << 20,
+                                          .output = 512 << 20,
+                                          .spare_files = 64,
+                                          .silent_give_way = true};
 
 // Bytes that a client has still to get, as far as its system tells.
 size_t waiting_for(CONN_HANDLE* client) {
@@ -38,6 +41,7 @@ std::string fault_of_client(const PORT_ERROR_INFO& failure) {
         case CONN_ERROR_TIMEOUT:
             return "gives no sign of life";
         case CONN_ERROR_MEMORY:
+            if (failure.err == EMFILE) return {};
             return failure.err == EMSGSIZE
                        ? "sends a message of more than 16 MB"
                        : "has long left a message unfinished, and there is no room for more";
