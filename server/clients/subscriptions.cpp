@@ -4,12 +4,13 @@
 #include <string>
 #include <utility>
 
+#include "foundation/threads/seldom.h"
 #include "server/clients/client.h"
 #include "server/clients/message.h"
 #include "server/events.h"
 
-// Of one client: they take memory.
-constexpr size_t most_interests = 102'400;
+// Of one client: they take memory, some 160 bytes each. The first ones it gets whatever others have.
+constexpr size_t most_interests = 102'400, own_interests = 1000;
 
 // Unknown to clients, who could otherwise choose subscriptions that all fall into one place and cost minutes.
 static const uint64_t seed = uint64_t{std::random_device{}()} << 32 | std::random_device{}();
@@ -27,12 +28,7 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
     CGQVLogSystem* log = CGQVLogSystem::instance();
     const int handle = client->get_handle();
     const int type = message.subscribed_type;
-    if (message.type <= QVMSG_SUBSCRIBE_KEY && client->subscriber->interests.size() >= most_interests) {
-        if (!std::exchange(client->is_refusal_told, true))
-            log->message(12007, handle, address_of(client->connection()).c_str(),
-                         static_cast<int>(most_interests));
-        return -1;
-    }
+    if (message.type <= QVMSG_SUBSCRIBE_KEY && !has_room(*client)) return -1;
     switch (message.type) {
         case QVMSG_SUBSCRIBE_ALL:
             log->message(23003, handle);
@@ -64,6 +60,25 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
     }
 }
 
+// For one more of this client. The log names whoever is refused, once.
+bool CGQVSubscriptionManager::has_room(CGQVClientProxy& client) {
+    const size_t count = client.subscriber->interests.size();
+    if (count < own_interests) return true;
+    if (shared_ >= most_shared_) tidy(1);
+    if (count < most_interests && shared_ < most_shared_) return true;
+    if (std::exchange(client.is_refusal_told, true)) return false;
+
+    CGQVLogSystem* log = CGQVLogSystem::instance();
+    const std::string address = address_of(client.connection());
+    const int has = static_cast<int>(count);
+    static Seldom refusals(100);  // strangers who come again and again must not fill the disk
+    if (count >= most_interests)
+        log->message(12007, client.get_handle(), address.c_str(), has);
+    else if (const int times = refusals.happened())
+        log->message(12011, client.get_handle(), address.c_str(), has, times);
+    return false;
+}
+
 int CGQVSubscriptionManager::populate_clients(const CGQVMessageInt& message,
                                               std::vector<CONN_HANDLE*>& recipients) const {
     const int type = message.type, flags = message.key_flags;
@@ -93,15 +108,19 @@ int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
 void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* client) {
     Subscriber& subscriber = *client->subscriber;
     if (!subscriber.interests.insert(interest).second) return;
+    if (subscriber.interests.size() > own_interests) ++shared_;
     subscribers_[interest.kind][interest].push_back(&subscriber);
     tidy(2);  // more than came, or whoever subscribes and leaves without end would fill the memory
 }
 
 void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
     CGQVLogSystem::instance()->message(23004, client->get_handle());
-    if (client->subscriber->interests.empty()) return;
+    const size_t count = client->subscriber->interests.size();
+    if (!count) return;
     client->subscriber->connection = nullptr;
-    gone_.push_back(std::exchange(client->subscriber, std::make_unique<Subscriber>(client->connection())));
+    // Whoever has some of the shared ones goes first, so that others can have them.
+    gone_.insert(count > own_interests ? gone_.begin() : gone_.end(),
+                 std::exchange(client->subscriber, std::make_unique<Subscriber>(client->connection())));
 }
 
 void CGQVSubscriptionManager::tidy(int most) {
@@ -113,6 +132,10 @@ void CGQVSubscriptionManager::tidy(int most) {
         std::erase(found->second, &gone);
         if (found->second.empty()) subscribers.erase(found);
         gone.interests.erase(interest);
-        if (gone.interests.empty()) gone_.pop_front();
+
+        const size_t left = gone.interests.size();
+        if (left >= own_interests) --shared_;
+        if (left == own_interests) gone_.push_back(std::move(gone_.front()));
+        if (left == own_interests || left == 0) gone_.pop_front();
     }
 }

@@ -42,6 +42,9 @@ struct Subscriber {
 
 class CGQVSubscriptionManager {
 public:
+    // The subscriptions that clients have beyond their first thousand are limited together.
+    explicit CGQVSubscriptionManager(size_t most_shared = 1'000'000) : most_shared_(most_shared) {}
+
     // Does what a message of the subscription category asks for its sender: 0, or -1 without a sender, or
     // when it has too many already.
     int handle_subscription_message(const CGQVMessageInt& message);
@@ -52,16 +55,19 @@ public:
 
     void remove_client(CGQVClientProxy* client);  // every subscription of the client, at once
 
-    // Gives back the memory of some subscriptions that were removed. All those of many clients would take
-    // seconds, in which the others had to wait.
+    // Gives back the memory of some subscriptions that were removed, and until then count as if they were
+    // there. All those of many clients would take seconds, in which the others had to wait.
     void tidy(int most = 1000);
     bool is_tidy() const { return gone_.empty(); }
 
 private:
+    bool has_room(CGQVClientProxy& client);
     void add(const Interest& interest, CGQVClientProxy* client);
     int append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
 
     // By kind, as few kinds are in use and an empty table costs no hash. None of the lists is empty.
     std::unordered_map<Interest, std::vector<Subscriber*>> subscribers_[Interest::Everything + 1];
     std::deque<std::unique_ptr<Subscriber>> gone_;  // still in these lists
+    const size_t most_shared_;
+    size_t shared_ = 0;  // of these, also those of clients that are gone
 };

@@ -14,6 +14,9 @@ namespace {
 
 class SubscriptionsTest : public testing::Test {
 protected:
+    SubscriptionsTest() = default;
+    explicit SubscriptionsTest(size_t most_shared) : subscriptions(most_shared) {}
+
     void subscribe(char client, int how, int type = 0, int flags = 0, int int_key = 0,
                    unsigned ulong_key = 0) {
         CGQVMessageInt message;
@@ -88,6 +91,29 @@ TEST_F(SubscriptionsTest, EachClientGetsOnceWhatItAskedFor) {
     subscriptions.tidy();
     EXPECT_TRUE(subscriptions.is_tidy());
     EXPECT_EQ(recipients(500, QVKEY_INT | QVKEY_ULONG, 7, 9), "taiu");
+}
+
+class LimitedSubscriptionsTest : public SubscriptionsTest {
+protected:
+    LimitedSubscriptionsTest() : SubscriptionsTest(50) {}
+
+    // How many the client has when it has asked for so many.
+    size_t subscribe_to(int count, char client) {
+        for (int key = 0; key < count; key++) subscribe(client, QVMSG_SUBSCRIBE_KEY, client, QVKEY_INT, key);
+        return this->client(client).subscriber->interests.size();
+    }
+};
+
+TEST_F(LimitedSubscriptionsTest, EachClientHasAThousandAndTheRestIsForAll) {
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(subscribe_to(2000, 'a'), 1050);
+    EXPECT_EQ(subscribe_to(2000, 'b'), 1000);
+    const std::string told = testing::internal::GetCapturedStdout();
+    EXPECT_NE(told.find("Event 12011"), std::string::npos);
+    subscriptions.remove_client(&client('a'));
+    EXPECT_EQ(subscribe_to(1050, 'b'), 1050);
+    EXPECT_FALSE(subscriptions.is_tidy()) << "the memory of the rest can wait";
+    EXPECT_EQ(subscribe_to(2000, 'a'), 1000);
 }
 
 TEST_F(SubscriptionsTest, OneClientCanNotAskForEverMore) {
