@@ -130,7 +130,7 @@ std::optional<uid_t> user_at_other_end(CONN_HANDLE* connection) {
     return owner && owner->is_held ? std::optional(owner->user) : std::nullopt;
 }
 
-bool is_our_own(CONN_HANDLE* connection) {
+bool is_our_own(CONN_HANDLE* connection, bool closed_counts) {
     const std::optional<Owner> owner = owner_of_other_end(connection);
-    return owner && owner->user == geteuid();
+    return owner && (owner->is_held ? owner->user == geteuid() : closed_counts);
 }

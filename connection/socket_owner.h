@@ -12,6 +12,6 @@
 // keeps them for a while after a close.
 std::optional<uid_t> user_at_other_end(CONN_HANDLE* connection);
 
-// True when the other end is on this machine and belongs to our own user. For root also when it has been
-// closed since: what it said before still counts.
-bool is_our_own(CONN_HANDLE* connection);
+// True when the other end is on this machine and belongs to our own user. Once it has been closed nobody
+// knows whose it was: then `closed_counts` says.
+bool is_our_own(CONN_HANDLE* connection, bool closed_counts);

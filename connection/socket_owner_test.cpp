@@ -15,7 +15,7 @@ int accepted = 0, accepted_as_own = 0;
 int on_event(CONN_EVENT* event) {
     if (event->event != CONN_EVENT_ACCEPTED) return 0;
     accepted++;
-    accepted_as_own += is_our_own(event->handle);
+    accepted_as_own += is_our_own(event->handle, false);
     return 0;
 }
 

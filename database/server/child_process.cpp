@@ -155,6 +155,12 @@ bool ChildProcess::is_running() const {
     return process_ != nullptr;
 }
 
+bool ChildProcess::has_ended(int milliseconds) const {
+    if (!process_) return true;
+    pollfd end{process_->fd(), POLLIN, 0};
+    return poll(&end, 1, milliseconds) > 0;
+}
+
 int ChildProcess::ask_to_end() {
     const auto send = [this](int signal) {
         return syscall(SYS_pidfd_send_signal, process_->fd(), signal, nullptr, 0) == 0 ? 0 : errno;
@@ -167,9 +173,7 @@ int ChildProcess::ask_to_end() {
 }
 
 bool ChildProcess::wait_for_end(int milliseconds) {
-    if (!process_) return true;
-    pollfd end{process_->fd(), POLLIN, 0};
-    if (poll(&end, 1, milliseconds) <= 0) return false;
-    read_end();
+    if (!has_ended(milliseconds)) return false;
+    if (process_) read_end();
     return true;
 }

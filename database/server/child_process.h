@@ -34,7 +34,8 @@ public:
     ChildProcess& operator=(const ChildProcess&) = delete;
 
     int id() const { return id_; }  // the system's, for people: it may be another process's by now
-    bool is_running() const;
+    bool is_running() const;        // until its end was told
+    bool has_ended(int milliseconds = 0) const;  // within so many; also when that was not told yet
     int ask_to_end();                     // 0, or the system's error number; never reaches another process
     bool wait_for_end(int milliseconds);  // polls only for it
 

@@ -4,6 +4,7 @@
 
 #include "connection/handles.h"
 #include "connection/socket_owner.h"
+#include "foundation/threads/seldom.h"
 
 namespace {
 
@@ -13,6 +14,15 @@ constexpr int room_for_strangers = 1000;  // on the port at once; a worker behin
 std::string text_or(const Packet& request, DatabaseAttribute attribute, std::string otherwise) {
     const std::string_view text = request.text(attribute);
     return text.empty() ? otherwise : std::string(text);
+}
+
+std::string description_of(CONN_HANDLE* stranger) {
+    CONN_ADDRESS remote{};
+    ConnGetAddress(stranger, nullptr, &remote);
+    char address[128];
+    const std::optional<uid_t> user = user_at_other_end(stranger);
+    return ConnAddressToStringDebug(&remote, address, sizeof address) +
+           (user ? " of user " + std::to_string(*user) : "");
 }
 
 }  // namespace
@@ -274,14 +284,27 @@ void Session::stop_listening() {
 
 // ---- workers that connect -------------------------------------------------------------------------------
 
+void Session::hear_last_words() {
+    const auto alive = shared_from_this();
+    if (port_) ConnPollConnection(port_, CONN_POLL_CONNECTION, 0, nullptr);
+    for (CONN_HANDLE* stranger : std::set(strangers_))
+        ConnPollConnection(stranger, CONN_POLL_CONNECTION, 0, nullptr);
+}
+
 void Session::on_event(const CONN_EVENT& event) {
     const auto alive = shared_from_this();
     switch (event.event) {
-        case CONN_EVENT_ACCEPTED:
+        case CONN_EVENT_ACCEPTED: {
             strangers_.insert(event.handle);
-            if (is_our_own(event.handle)) return;
-            server_.log(10727, number_of(event.handle));
+            // Anybody can close his end. It may be a worker's if one has ended.
+            const bool has_one_ended = std::any_of(workers_.begin(), workers_.end(),
+                                                   [](const auto& each) { return each->has_ended(); });
+            if (is_our_own(event.handle, has_one_ended)) return;
+            static Seldom refusals;
+            if (const int times = refusals.happened())
+                server_.log(12012, description_of(event.handle).c_str(), times);
             break;
+        }
         case CONN_EVENT_REQUEST:
             return first_words(event.handle, static_cast<conn_queue*>(const_cast<void*>(event.data)));
         case CONN_EVENT_EXCEPTION:

@@ -44,6 +44,7 @@ public:
 
     // For its workers.
     const DatabaseAccess& access() const { return access_; }
+    void hear_last_words();  // of one that has ended: its connection may not have been looked at yet
     void failed(const Worker& worker, const std::string& reason, int code);  // before it registered
     void open_database(Worker& worker);
     void forward_waiting();

@@ -91,6 +91,7 @@ void Worker::printed(std::string_view lines) {
 
 void Worker::ended(const std::string& how, int code) {
     const auto alive = shared_from_this();
+    if (session_ && !was_registered_) session_->hear_last_words();
     // Once it has registered, the end of its connection counts: answers may still wait there.
     if (session_ && !was_registered_) {
         const std::string words = last_printed_.empty() ? "" : " and the words: " + last_printed_;

@@ -26,7 +26,8 @@ public:
     const std::string& name() const { return name_; }
     const std::string& program() const { return program_; }
 
-    bool is_expected() const { return process_ && process_->is_running() && !was_registered_; }
+    bool is_expected() const { return process_ && !was_registered_; }
+    bool has_ended() const { return process_ && process_->has_ended(); }
     void registered(CONN_HANDLE* connection, const Packet& registration);
     void take(conn_queue* received);
     bool is_connected() const { return connection_; }

@@ -1,3 +1,4 @@
+#include <netinet/tcp.h>
 #include <signal.h>
 #include <sys/wait.h>
 
@@ -52,6 +53,47 @@ TEST_F(DatabaseTest, OtherUsersGetNoWordIn) {
     int status = -1;
     EXPECT_TRUE(becomes_true([&] { return waitpid(other, &status, WNOHANG) == other; }));
     EXPECT_EQ(status, 0);
+}
+
+TEST_F(DatabaseTest, AnotherUserWhoHasLeftIsNotTakenForAWorker) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+    open();
+    const int port = std::stoi(command_line(0).at(2));
+    const pid_t other = fork();
+    if (other == 0) {
+        if (setuid(65534) != 0) _exit(1);
+        auto peer = Peer::connected(port);
+        const int fd = peer->fd();
+        ScriptedWorker impostor(std::move(peer));
+        impostor.enter(0);
+        shutdown(fd, SHUT_WR);
+        // Only then the system forgets whose a socket is when it is closed.
+        tcp_info info{};
+        for (socklen_t size = sizeof info; info.tcpi_state != TCP_FIN_WAIT2;)
+            if (getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) _exit(2);
+        _exit(0);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(other, &status, 0), other);
+    EXPECT_EQ(status, 0);
+    ScriptedWorker worker(port);
+    worker.enter(0);
+    EXPECT_EQ(worker.take().id(), MSG_OPENDB);
+}
+
+TEST_F(DatabaseTest, HearsWhatAWorkerSaidBeforeItDied) {
+    std::ifstream in(program());
+    const std::string notes_its_command_line(std::istreambuf_iterator<char>(in), {});
+    std::ofstream(program()) << notes_its_command_line.substr(0, notes_its_command_line.find("exec"));
+    open();
+    siginfo_t end{};
+    EXPECT_EQ(waitid(P_ALL, 0, &end, WEXITED | WNOWAIT), 0);
+    ScriptedWorker worker = this->worker();
+    worker.enter(0);
+    worker.send(Reply(MSG_ERROR, 1, database_error::cantOpen).with(SATR_ERRORMSG, "last words"));
+    worker.leave();
+    EXPECT_THAT(next_event().record, testing::HasSubstr("last words"));
+    EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
 }
 
 TEST_F(DatabaseTest, AWorkerHasToRegisterInTime) {
