@@ -256,7 +256,7 @@ TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
 
 TEST_P(Protocols, AddpWatchesAPeerThatIsWaitedForWithoutTimers) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
-    peer->write("p2I\0\0\x14"s);
+    keep_alive("0.02");
     // The library's own thread may give up before this one gets its turn.
     int answers = GetParam() == CONN_NETWORK_THREAD ? 0 : 3;
     for (Patience patience(30'000); !heard[accepted].failure.perr && !patience.is_over();) {
