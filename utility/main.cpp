@@ -52,7 +52,7 @@ constexpr char usage[] =
     "only 'name' cfgfilter ('name' object field value) is supported. Example:\n"
     "\tlocal:ncase(name)\n"
     "For details please consult the documentation.\n\n"
-    "More of this syntax, and of input files, stands in utility/README.md.\n";
+    "More of this syntax, and of input files, stands in brislet.md, or utility/README.md.\n";
 
 // The command line is there for every user of the machine to see. A new value may be the database's password.
 void hide_passwords(int argc, char** argv) {

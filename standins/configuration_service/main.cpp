@@ -16,7 +16,7 @@ namespace {
 
 constexpr char usage[] =
     "usage: configuration_service FILE DBID [PORT]\n"
-    "  FILE  what to serve; README.md tells how it is written\n"
+    "  FILE  what to serve; configuration_service.md, or README.md, tells how it is written\n"
     "  DBID  of the application in it that is this service\n"
     "  PORT  in place of that application's; 0 takes a free one\n"
     "SIGHUP reads the file again.\n";
