@@ -23,9 +23,9 @@ std::string cut_text(std::string text, size_t size);
 
 // Whose log it is, and how it travels; until then only dblogexit writes it out.
 void open_log(const char* vendor, const std::string& identity, void (*ship)(const std::string& text));
-void StartProfileTimer();      // requests are taken now
+void StartProfileTimer();      // a request's work begins now
 void log_request(int id);      // the next line names this request
-int GetProfileTimer();         // milliseconds since the requests were taken
+int GetProfileTimer();         // milliseconds since it began
 void flushlog();               // to the hub
 void dblogexit();              // to standard error
 std::string take_log_error();  // the text of the last dberrlog, once

@@ -1,5 +1,6 @@
 #include "workers/framework/worker.h"
 
+#include <chrono>
 #include <cstdlib>
 
 #include "database/protocol/protocol.h"
@@ -105,6 +106,9 @@ bool Worker::work_together() {
     if (statements.size() < 2) return false;
 
     acknowledge(statements.size());
+    // The hub gives up a connection that is silent for long.
+    constexpr std::chrono::milliseconds longest_silence{100};
+    auto last_sent = std::chrono::steady_clock::now();
     bool any = false;
     database_.mfExecTogether(statements, [&](bool succeeded) {
         any = true;
@@ -112,6 +116,11 @@ bool Worker::work_together() {
         dblogstmt("SQL:", msg_get_string_attrib_value(request.get(), SATR_SQLCMD));
         reply_done(succeeded, MSG_SQLEXECUTED);
         flushlog();
+        if (const auto now = std::chrono::steady_clock::now(); now - last_sent >= longest_silence) {
+            send_at_once();
+            last_sent = now;
+        }
+        StartProfileTimer();  // of the next one
         return !database_.GetLostDbFlag();
     });
     if (any) finish();

@@ -42,40 +42,36 @@ bool take_placeholder(std::string_view& text) {
     return is_there;
 }
 
-// The insert for a group of rows, with which the server has half the work; empty where there is none, as a
-// value might depend on the rows before.
-std::string for_group(const std::string& statement) {
-    const std::string_view row = row_of_insert(statement, take_placeholder);
-    if (row.empty()) return "";
-    std::string group = statement;
-    for (int i = 1; i < rows_of_group; i++) group.append(1, ',').append(row);
-    return group;
-}
-
 }  // namespace
 
 DBBinding::DBBinding(DBConnection& connection)
     : connection_(connection), name_(connection.new_name()), group_name_(connection.new_name()) {}
 
 DBBinding::~DBBinding() {
-    if (prepared_) connection_.forget(name_);
-    if (takes_groups_) connection_.forget(group_name_);
+    connection_.forget(name_);
+    connection_.forget(group_name_);
 }
 
 bool DBBinding::Init(int columns, const char* statement, int) {
     columns_ = columns;
     statement_ = statement;
-    const std::string numbered = with_numbers(statement_, columns);
-    if (numbered.empty()) {
+    numbered_ = with_numbers(statement_, columns);
+    if (numbered_.empty()) {
         dberrlog("Binding: stmt='%s' has fewer than %d placeholders\n", statement, columns);
         return false;
     }
-    prepared_ = connection_.prepare(name_, numbered);
-    const std::string group = for_group(statement_);
-    // Not inside a transaction, which a refusal would end.
-    takes_groups_ = prepared_ && !group.empty() && !connection_.IsFasterTogether() &&
-                    connection_.prepare(group_name_, with_numbers(group, rows_of_group * columns));
-    return prepared_;
+    if (!connection_.prepare(name_, numbered_)) return false;
+    // The server has half the work with many rows in an insert. Where a value might depend on the rows before,
+    // there is none, nor inside a transaction, which a refusal would end.
+    const InsertedRow row = row_of_insert(statement_, take_placeholder);
+    if (row.table.empty() || connection_.IsFasterTogether()) return true;
+    std::string group = statement_;
+    for (int i = 1; i < rows_of_group; i++) group.append(1, ',').append(row.values);
+    group = with_numbers(group, rows_of_group * columns);
+    if (!connection_.prepare(group_name_, group)) return true;
+    group_ = group;
+    table_ = row.table;
+    return true;
 }
 
 bool DBBinding::SetRows(int rows) {
@@ -94,12 +90,18 @@ bool DBBinding::SetValue(int row, int column, const char* text, bool is_null) {
 }
 
 bool DBBinding::Execute(int rows) {
+    connection_.expect(statement_.c_str());
     const char* const* next = values_.data();
-    if (const int groups = rows / rows_of_group;
-        takes_groups_ && groups > 0 && connection_.IsFasterTogether()) {
-        if (!connection_.execute(group_name_, rows_of_group * columns_, groups, next)) return false;
+    if (const int groups = rows / rows_of_group; groups > 0 && !group_.empty() &&
+                                                 connection_.IsFasterTogether() &&
+                                                 connection_.is_ordinary(table_)) {
+        if (!connection_.prepare(group_name_, group_) ||
+            !connection_.execute(group_name_, rows_of_group * columns_, groups, next))
+            return false;
         rows -= groups * rows_of_group;
         next += groups * rows_of_group * columns_;
     }
-    return rows == 0 || connection_.execute(name_, columns_, rows, next);
+    // A client may have discarded what was prepared.
+    return rows == 0 ||
+           (connection_.prepare(name_, numbered_) && connection_.execute(name_, columns_, rows, next));
 }

@@ -1,9 +1,7 @@
 #include "workers/postgresql/connection.h"
 
-#include <strings.h>
-
 #include <algorithm>
-#include <cctype>
+#include <chrono>
 #include <cstring>
 #include <utility>
 
@@ -13,6 +11,8 @@
 #include "workers/framework/statements.h"
 #include "workers/framework/values.h"
 #include "workers/postgresql/binding.h"
+#include "workers/postgresql/pipeline.h"
+#include "workers/postgresql/statement_text.h"
 
 using namespace database_error;
 
@@ -32,34 +32,45 @@ void log_notice(void*, const char* text) {
     if (Verbose > 0) dblog("%s", text);
 }
 
-bool begins_with(const char* sql, std::initializer_list<std::string_view> words) {
-    while (isspace(static_cast<unsigned char>(*sql))) sql++;
-    return std::ranges::any_of(words, [sql](std::string_view word) {
-        return strncasecmp(sql, word.data(), word.size()) == 0 && !is_word(sql[word.size()]);
-    });
+// Whether rows came that nobody takes, and nothing else was done. Of several statements the last one counts.
+bool only_read(const PGresult* last, int count, const std::string& text) {
+    if (PQresultStatus(last) != PGRES_TUPLES_OK || count > 1) return false;
+    const std::string_view command = PQcmdStatus(const_cast<PGresult*>(last));
+    if (command.starts_with("SELECT")) return !may_change(text);
+    return command.starts_with("FETCH") || command == "EXPLAIN" || command == "SHOW";
 }
 
-// Where in doubt, several.
-bool is_one_command(std::string_view sql) {
-    sql = sql.substr(0, sql.find_last_not_of(" \t\r\n;") + 1);
-    if (sql.find(';') == sql.npos) return true;
-    // Besides plain literals, whatever else may hold a semicolon or an apostrophe.
-    for (const char* other : {"\\", "$", "\"", "--", "/*"})
-        if (sql.find(other) != sql.npos) return false;
-    bool quoted = false;
-    return std::ranges::none_of(sql, [&quoted](char c) {
-        if (c == '\'') quoted = !quoted;
-        return c == ';' && !quoted;
-    });
-}
-
-// And not what the columns are, or how a text is understood.
-bool only_changes_rows(const char* sql) {
-    return begins_with(sql, {"insert", "update", "delete"}) && is_one_command(sql);
-}
+// Nothing runs for a new row of such a table: no rule, row security, check or default, nothing of a type that
+// didn't come with the server, and no trigger but for those that look for a key in another table, which isn't a
+// partition of the same. Nor has it intervals: only a literal is read with regard to the fields that such a
+// column has, "5" as hours, say.
+constexpr char is_plain[] = R"(
+    relpersistence <> 't' AND NOT relhasrules AND NOT relrowsecurity AND relchecks = 0
+    AND NOT EXISTS (SELECT FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0
+        AND NOT attisdropped AND (atthasdef OR atttypid >= 10000 OR atttypid = 'interval'::regtype))
+    AND NOT EXISTS (SELECT FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND tgtype & 4 > 0
+        AND NOT (tgisinternal AND tgconstrrelid > 0 AND
+                 coalesce(pg_catalog.pg_partition_root(tgconstrrelid), tgconstrrelid) <>
+                 coalesce(pg_catalog.pg_partition_root(tgrelid), tgrelid))))";
+// The kind of a plain table: "r", or "p" where its partitions count, too. Then "r" when all of them are plain.
+const std::string kind_of_table = std::string("SELECT relkind FROM pg_catalog.pg_class c WHERE ") +
+                                  "oid = pg_catalog.to_regclass($1) AND " + is_plain;
+const std::string kind_of_partitions = std::string(R"(
+    WITH RECURSIVE part(id) AS (
+        SELECT pg_catalog.to_regclass($1)::oid
+        UNION ALL SELECT inhrelid FROM pg_catalog.pg_inherits JOIN part ON inhparent = id)
+    SELECT 'r' FROM pg_catalog.pg_class c WHERE oid IN (SELECT id FROM part)
+    HAVING bool_and(relkind IN ('r', 'p') AND)") + is_plain + ')';
 
 constexpr size_t most_inserts = 10;    // that are prepared in a transaction
 constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its while
+
+// The bytes of statements that may be unanswered. Much more, and it would take the server's time to send them,
+// in which no answer is read.
+constexpr size_t most_unanswered = 1 << 16;
+constexpr size_t answers_together = 16;  // of a server that needs less than a millisecond for each
+
+using Clock = std::chrono::steady_clock;
 
 }  // namespace
 
@@ -75,12 +86,17 @@ bool DBConnection::Connect(const char* server, const char* database, const char*
     status_.clear();
     if (PQstatus(connection_.get()) != CONNECTION_OK) return succeeded(nullptr);
     PQsetNoticeProcessor(connection_.get(), log_notice, nullptr);
-    // Else the session of a worker that was given up stays for as long as its statement waits for a lock.
-    // Servers before version 14 refuse it.
-    PQclear(PQexec(connection_.get(), "SET client_connection_check_interval = '1s'"));
+    set_up();
     dblog("Connected to PostgreSQL server. ENCODING: %s\n",
           pg_encoding_to_char(PQclientEncoding(connection_.get())));
     return true;
+}
+
+// Outside of a transaction, since servers before version 14 refuse it.
+void DBConnection::set_up() {
+    is_set_up_ = true;
+    // Else the session of a worker that was given up stays for as long as its statement waits for a lock.
+    PQclear(PQexec(connection_.get(), "SET client_connection_check_interval = '1s'"));
 }
 
 bool DBConnection::succeeded(const PGresult* result) {
@@ -101,48 +117,69 @@ bool DBConnection::succeeded(const PGresult* result) {
 
 // ---- statements ---------------------------------------------------------------------------------
 
-Postgres<PGresult> DBConnection::run(const char* sql) {
+void DBConnection::expect(const char* sql) {
+    if ((inserts_.empty() && tables_.empty()) || only_changes_rows(sql, plain_literals_have_escapes())) return;
+    tables_.clear();
+    for (const auto& [insert, name] : std::exchange(inserts_, {}))
+        if (!name.empty()) forgotten_.push_back(name);
+}
+
+bool DBConnection::plain_literals_have_escapes() const {
+    const char* is_standard = PQparameterStatus(connection_.get(), "standard_conforming_strings");
+    return is_standard && !strcmp(is_standard, "off");
+}
+
+DBConnection::Answer DBConnection::run(const char* sql) {
     status_.clear();
     result_.Release();
-    if (!inserts_.empty() && !only_changes_rows(sql))
-        for (const auto& [insert, name] : std::exchange(inserts_, {}))
-            if (!name.empty()) forgotten_.push_back(name);
+    expect(sql);
     const bool had_failed = PQtransactionStatus(connection_.get()) == PQTRANS_INERROR;
-    Postgres<PGresult> result(PQexec(connection_.get(), sql));
-    if (const auto status = PQresultStatus(result.get());
-        status == PGRES_COPY_IN || status == PGRES_COPY_OUT) {
-        PQclear(PQexec(connection_.get(), ""));  // ends the copy
-        status_.refuse(serverError, "COPY from or to the client is not supported");
-        return nullptr;
+    Answer answer;
+    PQsendQuery(connection_.get(), sql);
+    while (Postgres<PGresult> next{PQgetResult(connection_.get())}) {
+        const ExecStatusType status = PQresultStatus(next.get());
+        if (status == PGRES_COPY_IN || status == PGRES_COPY_OUT) {
+            PQclear(PQexec(connection_.get(), ""));  // ends the copy
+            status_.refuse(serverError, "COPY from or to the client is not supported");
+            return {};
+        }
+        const std::string_view command = PQcmdStatus(next.get());
+        if (command == "DEALLOCATE ALL" || command == "DISCARD ALL") {
+            prepared_.clear();
+            forgotten_.clear();
+        }
+        if (command == "DEALLOCATE ALL" || command == "DISCARD ALL" || command == "RESET") is_set_up_ = false;
+        answer.last = std::move(next);
+        answer.count++;
+        if (PQstatus(connection_.get()) != CONNECTION_OK) break;
     }
-    if (!succeeded(result.get())) return nullptr;
-    deallocate_forgotten();  // not before, where a lost connection would keep its reason to itself
+    if (!succeeded(answer.last.get())) return {};
+    tidy_up();  // not before, where a lost connection would keep its reason to itself
     // A failed transaction can end by a commit, too. The server then rolls back, and calls that a success.
     if (had_failed && PQtransactionStatus(connection_.get()) != PQTRANS_INERROR &&
         !begins_with(sql, {"rollback", "abort"})) {
         status_.refuse(noCommit, "The transaction was rolled back, since a statement in it had failed");
-        return nullptr;
+        return {};
     }
-    return result;
+    return answer;
 }
 
 // A query is refused only when it has run, and its functions may have changed something. Outside of a
 // transaction it gets one of its own, so that nothing of that stays.
 bool DBConnection::ExecuteSQL(const char* sql, int) {
-    const bool has_own = PQtransactionStatus(connection_.get()) == PQTRANS_IDLE && may_be_query(sql);
+    const std::string text = bare_text(sql, plain_literals_have_escapes());
+    const bool has_own = PQtransactionStatus(connection_.get()) == PQTRANS_IDLE && may_be_query(text);
     if (has_own) PQclear(PQexec(connection_.get(), "BEGIN"));
-    const Postgres<PGresult> result = run(sql);
-    const bool has_rows = PQresultStatus(result.get()) == PGRES_TUPLES_OK;
-    const std::string_view command = has_rows ? PQcmdStatus(result.get()) : "";
-    const bool reads = command.starts_with("SELECT") || command == "SHOW" || command == "EXPLAIN";
-    const bool done = result && (!reads || may_change(sql) || status_.refuse(serverError, unwanted_rows));
+    const Answer answer = run(sql);
+    const bool done = answer.last && (!only_read(answer.last.get(), answer.count, text) ||
+                                      status_.refuse(serverError, unwanted_rows));
     if (has_own && done) return CommitTran();
     if (has_own) PQclear(PQexec(connection_.get(), "ROLLBACK"));
     return done;
 }
 
 IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
-    Postgres<PGresult> result = run(sql);
+    Postgres<PGresult> result = run(sql).last;
     if (!result) return nullptr;
     if (result_.take(std::move(result), rows)) return &result_;
     status_.refuse(syntaxError, "Error, blob selection should contain exactly one column.\n");
@@ -194,24 +231,6 @@ bool DBConnection::SetBlobValue(const char* table, const char* column, const cha
 
 // ---- many at once -------------------------------------------------------------------------------
 
-size_t DBConnection::pipeline(size_t count, const std::function<int(size_t)>& send,
-                              const std::function<bool(Postgres<PGresult>)>& answered) {
-    PGconn* connection = connection_.get();
-    PQenterPipelineMode(connection);
-    size_t sent = 0;
-    while (sent < count && send(sent)) sent++;
-    PQpipelineSync(connection);
-    bool wanted = true;
-    for (size_t i = 0; i < sent; i++) {
-        Postgres<PGresult> result(PQgetResult(connection));
-        if (result) PQclear(PQgetResult(connection));  // the end of this command's answer
-        if (wanted) wanted = answered(std::move(result));
-    }
-    PQclear(PQgetResult(connection));  // of the synchronisation
-    PQexitPipelineMode(connection);
-    return sent;
-}
-
 // Outside of a transaction a failure would undo what was answered before it.
 bool DBConnection::IsFasterTogether() {
     return PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS;
@@ -219,9 +238,12 @@ bool DBConnection::IsFasterTogether() {
 
 void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
                                    const std::function<bool(bool succeeded)>& done) {
+    const auto only_rows = [has_escapes = plain_literals_have_escapes()](const char* sql) {
+        return only_changes_rows(sql, has_escapes);
+    };
     const auto count =
-        static_cast<size_t>(std::ranges::find_if_not(statements, only_changes_rows) - statements.begin());
-    if (count < 2) return;
+        static_cast<size_t>(std::ranges::find_if_not(statements, only_rows) - statements.begin());
+    if (count == 0) return;
     status_.clear();
     result_.Release();
     // Inserts that differ in their literals only are prepared, which takes a third of the server's time. A
@@ -236,34 +258,72 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
         done(false);
         return;
     }
-    pipeline(
-        count,
-        [&](size_t i) {
-            if (!is_known(i) && is_worth_preparing(i)) return 0;
-            const auto prepared = inserts_.find(insert_.statement());
-            if (prepared != inserts_.end() && !prepared->second.empty())
-                return send(prepared->second, static_cast<int>(insert_.values().size()),
-                            insert_.values().data());
-            return PQsendQueryParams(connection_.get(), statements[i], 0, nullptr, nullptr, nullptr, nullptr,
-                                     0);
-        },
-        [&](Postgres<PGresult> result) {
-            const bool ok = succeeded(result.get());
-            return done(ok) && ok;  // the server skips what follows a failure
-        });
+
+    Pipeline pipeline(connection_.get());
+    const auto send = [&](size_t i) {
+        if (!is_known(i) && is_worth_preparing(i)) return false;
+        const auto known = inserts_.find(insert_.statement());
+        const bool is_prepared = known != inserts_.end() && !known->second.empty();
+        if (!(is_prepared ? pipeline.send_prepared(known->second, static_cast<int>(insert_.values().size()),
+                                          insert_.values().data())
+                          : pipeline.send(statements[i])))
+            return false;
+        // How long others take, nobody knows before.
+        if (!is_prepared || !is_quick_ || i % answers_together == 0) pipeline.hurry();
+        return true;
+    };
+    size_t sent = 0, unanswered = 0;
+    bool more = true;
+    Clock::time_point last = Clock::now();
+    for (size_t i = 0;; i++) {
+        while (more && unanswered < most_unanswered) {
+            more = sent < count && send(sent);
+            if (more) unanswered += strlen(statements[sent++]);
+        }
+        if (i == sent) return;
+        unanswered -= strlen(statements[i]);
+        const bool ok = succeeded(pipeline.answer().get());
+        if (i % answers_together == answers_together - 1) {
+            const auto now = Clock::now();
+            is_quick_ = now - std::exchange(last, now) < answers_together * std::chrono::milliseconds(1);
+        }
+        if (!done(ok) || !ok) return;
+    }
 }
 
 bool DBConnection::prepare_insert() {
-    std::string name = new_name();
-    if (!prepare(name, insert_.statement())) return false;
-    // Only a literal is read with regard to the fields that an interval column has: "5" as hours, say.
-    constexpr Oid interval = 1186;
-    const Postgres<PGresult> description(PQdescribePrepared(connection_.get(), name.c_str()));
-    if (!succeeded(description.get())) return false;
-    for (int i = 0; i < PQnparams(description.get()) && !name.empty(); i++)
-        if (PQparamtype(description.get(), i) == interval) forgotten_.push_back(std::exchange(name, {}));
+    std::string name;
+    if (is_ordinary(insert_.table())) {
+        name = new_name();
+        if (!prepare(name, insert_.statement())) return false;
+    }
     inserts_.emplace(insert_.statement(), name);
     return true;
+}
+
+bool DBConnection::is_ordinary(const std::string& table) {
+    const auto [known, is_new] = tables_.try_emplace(table, false);
+    if (!is_new) return known->second;
+    const auto answer_to = [&](const std::string& question) {
+        const char* name = table.c_str();
+        std::string answer;
+        {
+            Pipeline pipeline(connection_.get());
+            if (pipeline.send("SAVEPOINT question") && pipeline.send(question.c_str(), 1, &name) &&
+                pipeline.send("RELEASE question")) {
+                pipeline.answer();
+                const Postgres<PGresult> row = pipeline.answer();
+                if (PQntuples(row.get()) == 1) answer = PQgetvalue(row.get(), 0, 0);
+            }
+        }
+        // A refusal isn't the client's fault.
+        if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR)
+            PQclear(PQexec(connection_.get(), "ROLLBACK TO question; RELEASE question"));
+        return answer;
+    };
+    std::string kind = answer_to(kind_of_table);
+    if (kind == "p") kind = answer_to(kind_of_partitions);
+    return known->second = kind == "r";
 }
 
 // ---- bindings -----------------------------------------------------------------------------------
@@ -277,31 +337,36 @@ std::string DBConnection::new_name() {
 }
 
 bool DBConnection::prepare(const std::string& name, const std::string& statement) {
+    if (prepared_.contains(name)) return true;
     status_.clear();
     result_.Release();
-    return succeeded(
-        Postgres<PGresult>(PQprepare(connection_.get(), name.c_str(), statement.c_str(), 0, nullptr)).get());
+    if (!succeeded(
+            Postgres<PGresult>(PQprepare(connection_.get(), name.c_str(), statement.c_str(), 0, nullptr))
+                .get()))
+        return false;
+    prepared_.insert(name);
+    return true;
 }
 
 void DBConnection::forget(const std::string& name) {
-    forgotten_.push_back(name);
-    deallocate_forgotten();
+    if (prepared_.contains(name)) forgotten_.push_back(name);
+    tidy_up();
 }
 
-void DBConnection::deallocate_forgotten() {
-    if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR) return;
-    for (const std::string& name : std::exchange(forgotten_, {}))
+void DBConnection::tidy_up() {
+    const PGTransactionStatusType transaction = PQtransactionStatus(connection_.get());
+    if (transaction == PQTRANS_INERROR) return;
+    for (const std::string& name : std::exchange(forgotten_, {})) {
         PQclear(PQexec(connection_.get(), ("DEALLOCATE " + name).c_str()));
-}
-
-int DBConnection::send(const std::string& name, int columns, const char* const* values) {
-    return PQsendQueryPrepared(connection_.get(), name.c_str(), columns, values, nullptr, nullptr, 0);
+        prepared_.erase(name);
+    }
+    if (!is_set_up_ && transaction == PQTRANS_IDLE) set_up();
 }
 
 bool DBConnection::execute(const std::string& name, int columns, int rows, const char* const* values) {
     status_.clear();
     result_.Release();
-    const auto row = [&](size_t i) { return values + i * static_cast<size_t>(columns); };
+    const auto row = [&](int i) { return values + static_cast<ptrdiff_t>(i) * columns; };
     if (!IsFasterTogether()) {
         for (int i = 0; i < rows; i++)
             if (!succeeded(Postgres<PGresult>(PQexecPrepared(connection_.get(), name.c_str(), columns, row(i),
@@ -310,9 +375,10 @@ bool DBConnection::execute(const std::string& name, int columns, int rows, const
                 return false;
         return true;
     }
-    bool ok = true;
-    const size_t sent = pipeline(
-        static_cast<size_t>(rows), [&](size_t i) { return send(name, columns, row(i)); },
-        [&](Postgres<PGresult> result) { return ok = succeeded(result.get()); });
-    return ok && (sent == static_cast<size_t>(rows) || succeeded(nullptr));
+    Pipeline pipeline(connection_.get());
+    int sent = 0;
+    while (sent < rows && pipeline.send_prepared(name, columns, row(sent))) sent++;
+    for (int i = 0; i < sent; i++)
+        if (!succeeded(pipeline.answer().get())) return false;
+    return sent == rows || succeeded(nullptr);
 }

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -48,27 +49,40 @@ public:
 
     // ---- for bindings ----
     std::string new_name();  // of a prepared statement
-    bool prepare(const std::string& name, const std::string& statement);
+    bool prepare(const std::string& name, const std::string& statement);  // unless the server has it
     void forget(const std::string& name);
+    // To be told before anything runs: what else than changes of rows may change what a table is.
+    void expect(const char* sql);
+    // Whether nobody can tell several of its new rows in one statement from as many statements, nor a parameter
+    // from a literal. In doubt false. Only inside a transaction, in which it is asked once.
+    bool is_ordinary(const std::string& table);
     // Each row has its values in `values`. Inside a transaction they go to the server all at once.
     bool execute(const std::string& name, int columns, int rows, const char* const* values);
 
 private:
-    // Sends up to `count` commands, until `send` answers 0, before it reads the first answer; `answered`
-    // hears of each until it answers false. How many were sent.
-    size_t pipeline(size_t count, const std::function<int(size_t)>& send,
-                    const std::function<bool(Postgres<PGresult>)>& answered);
-    bool prepare_insert();  // the last one that was read
-    void deallocate_forgotten();
-    int send(const std::string& name, int columns, const char* const* values);  // 0: failed
-    Postgres<PGresult> run(const char* sql);                                    // nothing after a failure
-    bool succeeded(const PGresult* result);                                     // else the status tells why
+    struct Answer {
+        Postgres<PGresult> last;  // nothing after a failure
+        int count = 0;            // one for each statement in the text
+    };
+    Answer run(const char* sql);
+    bool prepare_insert();                   // the last one that was read, unless it has to go as it is
+    void set_up();                           // the session
+    void tidy_up();                          // what had to wait for the end of a transaction
+    bool succeeded(const PGresult* result);  // else the status tells why
+    bool plain_literals_have_escapes() const;
 
     Postgres<PGconn> connection_;
     DBStatus status_;
     DBResult result_;
     int names_ = 0;
+    std::set<std::string> prepared_;      // what the server has, by name
+    std::vector<std::string> forgotten_;  // of these, which a failed transaction doesn't let go yet
+    bool is_set_up_ = false;              // the session has what the worker wants there
+
+    // What is known in this transaction.
     PlainInsert insert_;                          // the last one that was read
-    std::map<std::string, std::string> inserts_;  // prepared in this transaction, by name; "": goes as it is
-    std::vector<std::string> forgotten_;          // which a failed transaction doesn't let go yet
+    std::map<std::string, std::string> inserts_;  // their names as prepared statements; "": goes as it is
+    std::map<std::string, bool> tables_;          // whether they are ordinary
+
+    bool is_quick_ = false;  // the server has answered several statements in no time
 };

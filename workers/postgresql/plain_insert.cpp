@@ -79,9 +79,10 @@ const char* take_number(std::string_view& text, std::string& value) {
 
 }  // namespace
 
-std::string_view row_of_insert(std::string_view text,
-                               const std::function<bool(std::string_view& text)>& take) {
-    if (!continues(text, {"insert", "into"}) || !is_name(next_piece(text))) return {};
+InsertedRow row_of_insert(std::string_view text, const std::function<bool(std::string_view& text)>& take) {
+    if (!continues(text, {"insert", "into"})) return {};
+    const std::string_view table = next_piece(text);
+    if (!is_name(table)) return {};
     std::string_view piece = next_piece(text);
     if (piece == "(") {  // the columns
         while (is_name(piece = next_piece(text)) || piece == ",") {
@@ -101,7 +102,7 @@ std::string_view row_of_insert(std::string_view text,
             return {};
         piece = next_piece(text);
     } while (piece == ",");
-    return piece == ")" && next_piece(text).empty() ? row : std::string_view();
+    return piece == ")" && next_piece(text).empty() ? InsertedRow{table, row} : InsertedRow();
 }
 
 bool PlainInsert::read(std::string_view sql) {
@@ -118,7 +119,8 @@ bool PlainInsert::read(std::string_view sql) {
         copied = text.data();
         return true;
     };
-    if (row_of_insert(sql, take).empty()) {
+    table_ = row_of_insert(sql, take).table;
+    if (table_.empty()) {
         statement_.clear();
         return false;
     }

@@ -1,0 +1,38 @@
+#include "workers/postgresql/pipeline.h"
+
+Pipeline::Pipeline(PGconn* connection) : connection_(connection) {
+    PQenterPipelineMode(connection_);
+}
+
+Pipeline::~Pipeline() {
+    PQpipelineSync(connection_);
+    hurried_ = sent_;
+    while (answered_ < sent_) answer();
+    PQclear(PQgetResult(connection_));  // of the synchronisation
+    PQexitPipelineMode(connection_);
+}
+
+bool Pipeline::send(const char* sql, int parameters, const char* const* values) {
+    return sent(PQsendQueryParams(connection_, sql, parameters, nullptr, values, nullptr, nullptr, 0));
+}
+
+bool Pipeline::send_prepared(const std::string& name, int parameters, const char* const* values) {
+    return sent(PQsendQueryPrepared(connection_, name.c_str(), parameters, values, nullptr, nullptr, 0));
+}
+
+bool Pipeline::sent(int result) {
+    if (result) sent_++;
+    return result;
+}
+
+void Pipeline::hurry() {
+    PQsendFlushRequest(connection_);
+    hurried_ = sent_;
+}
+
+Postgres<PGresult> Pipeline::answer() {
+    if (answered_++ >= hurried_) hurry();  // else the server might keep it for ever
+    Postgres<PGresult> result(PQgetResult(connection_));
+    if (result) PQclear(PQgetResult(connection_));  // the end of this command's answer
+    return result;
+}

@@ -1,0 +1,29 @@
+// Commands that go to the server one after the other without a wait for their answers. The server skips what
+// follows a failed one. Meanwhile the connection can't be used in another way.
+#pragma once
+
+#include <string>
+
+#include "workers/postgresql/result.h"
+
+class Pipeline {
+public:
+    explicit Pipeline(PGconn* connection);
+    ~Pipeline();  // waits until the server has worked all of them
+    Pipeline(const Pipeline&) = delete;
+    Pipeline& operator=(const Pipeline&) = delete;
+
+    // False: it can't be sent.
+    bool send(const char* sql, int parameters = 0, const char* const* values = nullptr);
+    bool send_prepared(const std::string& name, int parameters, const char* const* values);
+    // The answers up to here come as soon as they are there, not once many are. This costs both sides time.
+    void hurry();
+
+    Postgres<PGresult> answer();  // to the first one that is still unanswered; nothing: the connection is lost
+
+private:
+    bool sent(int result);
+
+    PGconn* connection_;
+    size_t sent_ = 0, hurried_ = 0, answered_ = 0;
+};
