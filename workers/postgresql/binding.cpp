@@ -68,7 +68,7 @@ bool DBBinding::Init(int columns, const char* statement, int) {
     std::string group = statement_;
     for (int i = 1; i < rows_of_group; i++) group.append(1, ',').append(row.values);
     group = with_numbers(group, rows_of_group * columns);
-    if (!connection_.prepare(group_name_, group)) return true;
+    if (!connection_.prepare(group_name_, group) || !connection_.prepare_question()) return true;
     group_ = group;
     table_ = row.table;
     return true;

@@ -40,27 +40,31 @@ bool only_read(const PGresult* last, int count, const std::string& text) {
     return command.starts_with("FETCH") || command == "EXPLAIN" || command == "SHOW";
 }
 
-// Nothing runs for a new row of such a table: no rule, row security, check or default, nothing of a type that
-// didn't come with the server, and no trigger but for those that look for a key in another table, which isn't a
-// partition of the same. Nor has it intervals: only a literal is read with regard to the fields that such a
+// Nothing runs for a new row of an ordinary table: no rule, row security, check or default, nothing of a type
+// that didn't come with the server, and no trigger but for those that look for a key in another table, which isn't
+// a partition of the same. Nor has it intervals: only a literal is read with regard to the fields that such a
 // column has, "5" as hours, say.
-constexpr char is_plain[] = R"(
-    relpersistence <> 't' AND NOT relhasrules AND NOT relrowsecurity AND relchecks = 0
+constexpr char is_plain[] = R"(relkind IN ('r', 'p') AND relpersistence <> 't'
+    AND NOT relhasrules AND NOT relrowsecurity AND relchecks = 0
     AND NOT EXISTS (SELECT FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0
-        AND NOT attisdropped AND (atthasdef OR atttypid >= 10000 OR atttypid = 'interval'::regtype))
-    AND NOT EXISTS (SELECT FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND tgtype & 4 > 0
+        AND NOT attisdropped AND (atthasdef OR atttypid >= 10000 OR atttypid = 'interval'::regtype)))";
+
+// True for an ordinary table, null for others, and false where partitions or triggers need a closer look, which
+// takes the server three times as long.
+constexpr char first_question_name[] = "question";
+const std::string first_question = std::string("SELECT CASE WHEN ") + is_plain +
+                                   " THEN relkind = 'r' AND NOT relhastriggers END "
+                                   "FROM pg_catalog.pg_class c WHERE oid = pg_catalog.to_regclass($1)";
+const std::string closer_question = std::string(R"(
+WITH RECURSIVE part(id) AS (
+    SELECT pg_catalog.to_regclass($1)::oid
+    UNION ALL SELECT inhrelid FROM pg_catalog.pg_inherits JOIN part ON inhparent = id)
+SELECT bool_and()") + is_plain + R"(
+    AND NOT EXISTS (SELECT FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND tgtype & 4 > 0  -- INSERT
         AND NOT (tgisinternal AND tgconstrrelid > 0 AND
                  coalesce(pg_catalog.pg_partition_root(tgconstrrelid), tgconstrrelid) <>
-                 coalesce(pg_catalog.pg_partition_root(tgrelid), tgrelid))))";
-// The kind of a plain table: "r", or "p" where its partitions count, too. Then "r" when all of them are plain.
-const std::string kind_of_table = std::string("SELECT relkind FROM pg_catalog.pg_class c WHERE ") +
-                                  "oid = pg_catalog.to_regclass($1) AND " + is_plain;
-const std::string kind_of_partitions = std::string(R"(
-    WITH RECURSIVE part(id) AS (
-        SELECT pg_catalog.to_regclass($1)::oid
-        UNION ALL SELECT inhrelid FROM pg_catalog.pg_inherits JOIN part ON inhparent = id)
-    SELECT 'r' FROM pg_catalog.pg_class c WHERE oid IN (SELECT id FROM part)
-    HAVING bool_and(relkind IN ('r', 'p') AND)") + is_plain + ')';
+                 coalesce(pg_catalog.pg_partition_root(tgrelid), tgrelid))))
+FROM pg_catalog.pg_class c WHERE oid IN (SELECT id FROM part))";
 
 constexpr size_t most_inserts = 10;    // that are prepared in a transaction
 constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its while
@@ -276,7 +280,8 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
     bool more = true;
     Clock::time_point last = Clock::now();
     for (size_t i = 0;; i++) {
-        while (more && unanswered < most_unanswered) {
+        const bool has_room = unanswered <= most_unanswered / 2;  // for many at once, which saves system calls
+        while (has_room && more && unanswered < most_unanswered) {
             more = sent < count && send(sent);
             if (more) unanswered += strlen(statements[sent++]);
         }
@@ -304,12 +309,14 @@ bool DBConnection::prepare_insert() {
 bool DBConnection::is_ordinary(const std::string& table) {
     const auto [known, is_new] = tables_.try_emplace(table, false);
     if (!is_new) return known->second;
-    const auto answer_to = [&](const std::string& question) {
+    const auto answer_to = [&](const std::string& question, bool is_prepared) {
         const char* name = table.c_str();
         std::string answer;
         {
             Pipeline pipeline(connection_.get());
-            if (pipeline.send("SAVEPOINT question") && pipeline.send(question.c_str(), 1, &name) &&
+            if (pipeline.send("SAVEPOINT question") &&
+                (is_prepared ? pipeline.send_prepared(first_question_name, 1, &name)
+                             : pipeline.send(question.c_str(), 1, &name)) &&
                 pipeline.send("RELEASE question")) {
                 pipeline.answer();
                 const Postgres<PGresult> row = pipeline.answer();
@@ -321,9 +328,13 @@ bool DBConnection::is_ordinary(const std::string& table) {
             PQclear(PQexec(connection_.get(), "ROLLBACK TO question; RELEASE question"));
         return answer;
     };
-    std::string kind = answer_to(kind_of_table);
-    if (kind == "p") kind = answer_to(kind_of_partitions);
-    return known->second = kind == "r";
+    std::string answer = answer_to(first_question, prepared_.contains(first_question_name));
+    if (answer == "f") answer = answer_to(closer_question, false);
+    return known->second = answer == "t";
+}
+
+bool DBConnection::prepare_question() {
+    return prepare(first_question_name, first_question);
 }
 
 // ---- bindings -----------------------------------------------------------------------------------

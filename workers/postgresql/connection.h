@@ -56,6 +56,7 @@ public:
     // Whether nobody can tell several of its new rows in one statement from as many statements, nor a parameter
     // from a literal. In doubt false. Only inside a transaction, in which it is asked once.
     bool is_ordinary(const std::string& table);
+    bool prepare_question();  // for this, which then takes the server a tenth of the time
     // Each row has its values in `values`. Inside a transaction they go to the server all at once.
     bool execute(const std::string& name, int columns, int rows, const char* const* values);
 
