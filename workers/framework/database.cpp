@@ -97,9 +97,10 @@ bool Database::mfExec(const char* sql) {
 }
 
 void Database::mfExecTogether(const std::vector<const char*>& statements,
-                              const std::function<bool(bool succeeded)>& done) {
-    connection_->ExecuteTogether(statements,
-                                 [&](bool succeeded) { return done(outcome(succeeded, "Execute SQL")); });
+                              const std::function<bool(bool succeeded)>& done,
+                              const std::function<void(int socket)>& wait) {
+    connection_->ExecuteTogether(
+        statements, [&](bool succeeded) { return done(outcome(succeeded, "Execute SQL")); }, wait);
 }
 
 bool Database::mfExecScript(const char* script, const char* separator) {

@@ -33,9 +33,11 @@ public:
     bool is_faster_together() {
         return connection_ && !lost_ && !batches() && connection_->IsFasterTogether();
     }
-    // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on.
+    // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on. `wait`
+    // is for the vendor, who says what it has to do.
     void mfExecTogether(const std::vector<const char*>& statements,
-                        const std::function<bool(bool succeeded)>& done);
+                        const std::function<bool(bool succeeded)>& done,
+                        const std::function<void(int socket)>& wait);
     bool mfExecScript(const char* script, const char* separator);
     bool mfWriteBlob(const char* table, const char* column, const char* where, const char* data, int length,
                      int type);

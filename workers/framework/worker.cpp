@@ -1,5 +1,7 @@
 #include "workers/framework/worker.h"
 
+#include <poll.h>
+
 #include <chrono>
 #include <cstdlib>
 
@@ -106,23 +108,28 @@ bool Worker::work_together() {
     if (statements.size() < 2) return false;
 
     acknowledge(statements.size());
-    // The hub gives up a connection that is silent for long.
-    constexpr std::chrono::milliseconds longest_silence{100};
-    auto last_sent = std::chrono::steady_clock::now();
     bool any = false;
-    database_.mfExecTogether(statements, [&](bool succeeded) {
+    const auto done = [&](bool succeeded) {
         any = true;
         const MessageOwner request = take();
         dblogstmt("SQL:", msg_get_string_attrib_value(request.get(), SATR_SQLCMD));
         reply_done(succeeded, MSG_SQLEXECUTED);
         flushlog();
-        if (const auto now = std::chrono::steady_clock::now(); now - last_sent >= longest_silence) {
-            send_at_once();
-            last_sent = now;
-        }
         StartProfileTimer();  // of the next one
         return !database_.GetLostDbFlag();
-    });
+    };
+    // The hub gives up a connection that is silent for long. So what is ready leaves while others still run.
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds longest_silence{100};
+    auto next_sending = Clock::now() + longest_silence;
+    const auto wait = [&](int database) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_sending - Clock::now()).count();
+        pollfd answer = {database, POLLIN, 0};
+        if (left > 0 && poll(&answer, 1, static_cast<int>(left)) != 0) return;
+        send_at_once();
+        next_sending = Clock::now() + longest_silence;
+    };
+    database_.mfExecTogether(statements, done, wait);
     if (any) finish();
     return any;
 }

@@ -241,7 +241,8 @@ bool DBConnection::IsFasterTogether() {
 }
 
 void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
-                                   const std::function<bool(bool succeeded)>& done) {
+                                   const std::function<bool(bool succeeded)>& done,
+                                   const std::function<void(int socket)>& wait) {
     const auto only_rows = [has_escapes = plain_literals_have_escapes()](const char* sql) {
         return only_changes_rows(sql, has_escapes);
     };
@@ -287,7 +288,7 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
         }
         if (i == sent) return;
         unanswered -= strlen(statements[i]);
-        const bool ok = succeeded(pipeline.answer().get());
+        const bool ok = succeeded(pipeline.answer(wait).get());
         if (i % answers_together == answers_together - 1) {
             const auto now = Clock::now();
             is_quick_ = now - std::exchange(last, now) < answers_together * std::chrono::milliseconds(1);

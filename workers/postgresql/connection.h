@@ -33,7 +33,8 @@ public:
     bool ExecuteSQL(const char* sql, int bind) override;
     bool IsFasterTogether() override;
     void ExecuteTogether(const std::vector<const char*>& statements,
-                         const std::function<bool(bool succeeded)>& done) override;
+                         const std::function<bool(bool succeeded)>& done,
+                         const std::function<void(int socket)>& wait) override;
     bool ExecuteScript(const char* script, const char* separator) override;
 
     bool SetAutoCommit(bool) override { return true; }  // the server commits what stands outside of BEGIN

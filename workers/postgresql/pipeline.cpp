@@ -30,8 +30,12 @@ void Pipeline::hurry() {
     hurried_ = sent_;
 }
 
-Postgres<PGresult> Pipeline::answer() {
+Postgres<PGresult> Pipeline::answer(const std::function<void(int socket)>& wait) {
     if (answered_++ >= hurried_) hurry();  // else the server might keep it for ever
+    while (wait && PQisBusy(connection_) && PQflush(connection_) == 0) {
+        wait(PQsocket(connection_));
+        if (!PQconsumeInput(connection_)) break;
+    }
     Postgres<PGresult> result(PQgetResult(connection_));
     if (result) PQclear(PQgetResult(connection_));  // the end of this command's answer
     return result;

@@ -2,6 +2,7 @@
 // follows a failed one. Meanwhile the connection can't be used in another way.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "workers/postgresql/result.h"
@@ -19,7 +20,9 @@ public:
     // The answers up to here come as soon as they are there, not once many are. This costs both sides time.
     void hurry();
 
-    Postgres<PGresult> answer();  // to the first one that is still unanswered; nothing: the connection is lost
+    // To the first one that is still unanswered; nothing: the connection is lost. While it isn't there, `wait` gets
+    // the socket and may come back at any time.
+    Postgres<PGresult> answer(const std::function<void(int socket)>& wait = {});
 
 private:
     bool sent(int result);

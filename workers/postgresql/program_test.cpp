@@ -58,6 +58,17 @@ TEST(PostgresWorker, TellsAFailedTransactionFromACommittedOne) {
             {"/* refused */ select keep(12)", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
             {"drop function keep", {done}},
             {"show search_path", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
+            {"explain analyze delete from kept", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
+            {"with a as (select 'C:\\update' b, $$; delete$$) select * from a", {"MSG_ERROR 5 'The rows"}},
+            {"begin", {done}},
+            {"declare c cursor for select id from kept", {done}},
+            {"fetch 2 from c", {"MSG_ERROR 5 'The rows of this statement would be lost"}},
+            {"commit", {done}},
+            {"set standard_conforming_strings = off", {done}},
+            {"with a as (select '\\'; delete') select * from a", {"MSG_ERROR 5 'The rows"}},
+            {"with a as (select '\\\\'), b as (delete from kept where id = 99 returning id) select * from b",
+             {done}},
+            {"set standard_conforming_strings = on", {done}},
             {"do $$ begin insert into kept values (7); end $$", {done}},
             {"begin", {done}},
             {"insert into kept values (8)", {done}},
@@ -252,6 +263,27 @@ TEST(PostgresWorker, StoresManyRowsInOrderOrNone) {
                          {all, {"MSG_SQLEXECUTED 1"}},
                          {counts, {"MSG_RETRIEVED2 1 n notes sum; 50 1 41650", end}},
                          {"drop table many; drop sequence places", {done}}});
+}
+
+TEST(PostgresWorker, PreparesAgainWhatAClientDiscards) {
+    HubSide hub(WORKER);
+    const Request rows = rows_for(0, std::vector<std::vector<const char*>>(50, {"1"}), true);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create table discarded (id integer)", {done}},
+                         {binding("insert into discarded values (:id)", {{"id", 3, 4}}), {"MSG_CREATEDBIND 1"}},
+                         {"set client_connection_check_interval = 0; discard all", {"MSG_ERROR 5"}},
+                         {"set client_connection_check_interval = 0", {done}},
+                         {"discard all", {done}},
+                         {rows, {"MSG_SQLEXECUTED 1"}},
+                         {"begin", {done}},
+                         {"deallocate all; select 1", {done}},
+                         {rows_for(0, {{"2"}}), {"MSG_SQLEXECUTED 1"}},
+                         {"commit", {done}},
+                         {"deallocate all", {done}},
+                         {{MSG_CLOSEBIND, {{IATR_BINDID, 0}}}, {"MSG_CLOSEDBIND 1"}},
+                         {"select count(*) n, current_setting('client_connection_check_interval') c from discarded",
+                          {"MSG_RETRIEVED2 1 n c; 51 1s", end}},
+                         {"drop table discarded", {done}}});
 }
 
 // The server ends in the middle of a batch, and in the middle of a commit.
