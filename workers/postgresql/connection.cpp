@@ -72,7 +72,7 @@ constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its whi
 // The bytes of statements that may be unanswered. Much more, and it would take the server's time to send them,
 // in which no answer is read.
 constexpr size_t most_unanswered = 1 << 16;
-constexpr size_t answers_together = 16;  // of a server that needs less than a millisecond for each
+constexpr size_t answers_together = 64;  // of a server that needs less than a millisecond for each
 
 using Clock = std::chrono::steady_clock;
 
