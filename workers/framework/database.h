@@ -33,8 +33,8 @@ public:
     bool is_faster_together() {
         return connection_ && !lost_ && !batches() && connection_->IsFasterTogether();
     }
-    // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on. `wait`
-    // is for the vendor, who says what it has to do.
+    // As many of the first as the vendor runs together; `done` hears of each, and answers whether to go on.
+    // `wait` is for the vendor, who says what it has to do.
     void mfExecTogether(const std::vector<const char*>& statements,
                         const std::function<bool(bool succeeded)>& done,
                         const std::function<void(int socket)>& wait);

@@ -80,8 +80,8 @@ public:
     virtual bool ExecuteSQL(const char* sql, int bind) = 0;  // one statement, whose rows nobody wants
     // Statements that wait together, for vendors that are at present faster with many at once. As many of the
     // first as they like run, each as ExecuteSQL; `done` hears of each in turn, while the status is its own,
-    // and nothing follows its false. Where the next answer isn't there yet, `wait` gets the database's socket, and
-    // comes back when it can be read or after a moment.
+    // and nothing follows its false. Where the next answer isn't there yet, `wait` gets the database's
+    // socket, and comes back when it can be read or after a moment.
     virtual bool IsFasterTogether() { return false; }
     virtual void ExecuteTogether(const std::vector<const char*>& /*statements*/,
                                  const std::function<bool(bool succeeded)>& /*done*/,

@@ -61,8 +61,8 @@ bool DBBinding::Init(int columns, const char* statement, int) {
         return false;
     }
     if (!connection_.prepare(name_, numbered_)) return false;
-    // The server has half the work with many rows in an insert. Where a value might depend on the rows before,
-    // there is none, nor inside a transaction, which a refusal would end.
+    // The server has half the work with many rows in an insert. Where a value might depend on the rows
+    // before, there is none, nor inside a transaction, which a refusal would end.
     const InsertedRow row = row_of_insert(statement_, take_placeholder);
     if (row.table.empty() || connection_.IsFasterTogether()) return true;
     std::string group = statement_;
@@ -92,9 +92,8 @@ bool DBBinding::SetValue(int row, int column, const char* text, bool is_null) {
 bool DBBinding::Execute(int rows) {
     connection_.expect(statement_.c_str());
     const char* const* next = values_.data();
-    if (const int groups = rows / rows_of_group; groups > 0 && !group_.empty() &&
-                                                 connection_.IsFasterTogether() &&
-                                                 connection_.is_ordinary(table_)) {
+    if (const int groups = rows / rows_of_group;
+        groups > 0 && !group_.empty() && connection_.IsFasterTogether() && connection_.is_ordinary(table_)) {
         if (!connection_.prepare(group_name_, group_) ||
             !connection_.execute(group_name_, rows_of_group * columns_, groups, next))
             return false;

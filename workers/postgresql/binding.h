@@ -27,7 +27,7 @@ private:
     const std::string name_, group_name_;
     int columns_ = 0;
     std::string statement_;
-    std::string numbered_;       // the same, as the server gets it
-    std::string group_, table_;  // the insert for many rows, and into what; empty: there is none
+    std::string numbered_;             // the same, as the server gets it
+    std::string group_, table_;        // the insert for many rows, and into what; empty: there is none
     std::vector<const char*> values_;  // row after row; null: NULL
 };

@@ -11,6 +11,7 @@
 #include "workers/framework/statements.h"
 #include "workers/framework/values.h"
 #include "workers/postgresql/binding.h"
+#include "workers/postgresql/ordinary_table.h"
 #include "workers/postgresql/pipeline.h"
 #include "workers/postgresql/statement_text.h"
 
@@ -32,7 +33,8 @@ void log_notice(void*, const char* text) {
     if (Verbose > 0) dblog("%s", text);
 }
 
-// Whether rows came that nobody takes, and nothing else was done. Of several statements the last one counts.
+// Whether rows came that nobody takes, and nothing else was done. Several statements have done more than
+// that.
 bool only_read(const PGresult* last, int count, const std::string& text) {
     if (PQresultStatus(last) != PGRES_TUPLES_OK || count > 1) return false;
     const std::string_view command = PQcmdStatus(const_cast<PGresult*>(last));
@@ -40,37 +42,11 @@ bool only_read(const PGresult* last, int count, const std::string& text) {
     return command.starts_with("FETCH") || command == "EXPLAIN" || command == "SHOW";
 }
 
-// Nothing runs for a new row of an ordinary table: no rule, row security, check or default, nothing of a type
-// that didn't come with the server, and no trigger but for those that look for a key in another table, which isn't
-// a partition of the same. Nor has it intervals: only a literal is read with regard to the fields that such a
-// column has, "5" as hours, say.
-constexpr char is_plain[] = R"(relkind IN ('r', 'p') AND relpersistence <> 't'
-    AND NOT relhasrules AND NOT relrowsecurity AND relchecks = 0
-    AND NOT EXISTS (SELECT FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0
-        AND NOT attisdropped AND (atthasdef OR atttypid >= 10000 OR atttypid = 'interval'::regtype)))";
-
-// True for an ordinary table, null for others, and false where partitions or triggers need a closer look, which
-// takes the server three times as long.
-constexpr char first_question_name[] = "question";
-const std::string first_question = std::string("SELECT CASE WHEN ") + is_plain +
-                                   " THEN relkind = 'r' AND NOT relhastriggers END "
-                                   "FROM pg_catalog.pg_class c WHERE oid = pg_catalog.to_regclass($1)";
-const std::string closer_question = std::string(R"(
-WITH RECURSIVE part(id) AS (
-    SELECT pg_catalog.to_regclass($1)::oid
-    UNION ALL SELECT inhrelid FROM pg_catalog.pg_inherits JOIN part ON inhparent = id)
-SELECT bool_and()") + is_plain + R"(
-    AND NOT EXISTS (SELECT FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND tgtype & 4 > 0  -- INSERT
-        AND NOT (tgisinternal AND tgconstrrelid > 0 AND
-                 coalesce(pg_catalog.pg_partition_root(tgconstrrelid), tgconstrrelid) <>
-                 coalesce(pg_catalog.pg_partition_root(tgrelid), tgrelid))))
-FROM pg_catalog.pg_class c WHERE oid IN (SELECT id FROM part))";
-
 constexpr size_t most_inserts = 10;    // that are prepared in a transaction
 constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its while
 
-// The bytes of statements that may be unanswered. Much more, and it would take the server's time to send them,
-// in which no answer is read.
+// The bytes of statements that may be unanswered. Much more, and it would take the server's time to send
+// them, in which no answer is read.
 constexpr size_t most_unanswered = 1 << 16;
 constexpr size_t answers_together = 64;  // of a server that needs less than a millisecond for each
 
@@ -122,7 +98,8 @@ bool DBConnection::succeeded(const PGresult* result) {
 // ---- statements ---------------------------------------------------------------------------------
 
 void DBConnection::expect(const char* sql) {
-    if ((inserts_.empty() && tables_.empty()) || only_changes_rows(sql, plain_literals_have_escapes())) return;
+    if ((inserts_.empty() && tables_.empty()) || only_changes_rows(sql, plain_literals_have_escapes()))
+        return;
     tables_.clear();
     for (const auto& [insert, name] : std::exchange(inserts_, {}))
         if (!name.empty()) forgotten_.push_back(name);
@@ -152,7 +129,7 @@ DBConnection::Answer DBConnection::run(const char* sql) {
             prepared_.clear();
             forgotten_.clear();
         }
-        if (command == "DEALLOCATE ALL" || command == "DISCARD ALL" || command == "RESET") is_set_up_ = false;
+        if (command == "RESET" || command == "DISCARD ALL") is_set_up_ = false;
         answer.last = std::move(next);
         answer.count++;
         if (PQstatus(connection_.get()) != CONNECTION_OK) break;
@@ -270,18 +247,19 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
         const auto known = inserts_.find(insert_.statement());
         const bool is_prepared = known != inserts_.end() && !known->second.empty();
         if (!(is_prepared ? pipeline.send_prepared(known->second, static_cast<int>(insert_.values().size()),
-                                          insert_.values().data())
+                                                   insert_.values().data())
                           : pipeline.send(statements[i])))
             return false;
         // How long others take, nobody knows before.
-        if (!is_prepared || !is_quick_ || i % answers_together == 0) pipeline.hurry();
+        if (!is_prepared || !is_quick_ || i % answers_together == answers_together - 1) pipeline.hurry();
         return true;
     };
     size_t sent = 0, unanswered = 0;
     bool more = true;
     Clock::time_point last = Clock::now();
     for (size_t i = 0;; i++) {
-        const bool has_room = unanswered <= most_unanswered / 2;  // for many at once, which saves system calls
+        const bool has_room =
+            unanswered <= most_unanswered / 2;  // for many at once, which saves system calls
         while (has_room && more && unanswered < most_unanswered) {
             more = sent < count && send(sent);
             if (more) unanswered += strlen(statements[sent++]);
@@ -309,33 +287,14 @@ bool DBConnection::prepare_insert() {
 
 bool DBConnection::is_ordinary(const std::string& table) {
     const auto [known, is_new] = tables_.try_emplace(table, false);
-    if (!is_new) return known->second;
-    const auto answer_to = [&](const std::string& question, bool is_prepared) {
-        const char* name = table.c_str();
-        std::string answer;
-        {
-            Pipeline pipeline(connection_.get());
-            if (pipeline.send("SAVEPOINT question") &&
-                (is_prepared ? pipeline.send_prepared(first_question_name, 1, &name)
-                             : pipeline.send(question.c_str(), 1, &name)) &&
-                pipeline.send("RELEASE question")) {
-                pipeline.answer();
-                const Postgres<PGresult> row = pipeline.answer();
-                if (PQntuples(row.get()) == 1) answer = PQgetvalue(row.get(), 0, 0);
-            }
-        }
-        // A refusal isn't the client's fault.
-        if (PQtransactionStatus(connection_.get()) == PQTRANS_INERROR)
-            PQclear(PQexec(connection_.get(), "ROLLBACK TO question; RELEASE question"));
-        return answer;
-    };
-    std::string answer = answer_to(first_question, prepared_.contains(first_question_name));
-    if (answer == "f") answer = answer_to(closer_question, false);
-    return known->second = answer == "t";
+    if (is_new)
+        known->second =
+            is_ordinary_table(connection_.get(), table, prepared_.contains(ordinary_table_question_name));
+    return known->second;
 }
 
 bool DBConnection::prepare_question() {
-    return prepare(first_question_name, first_question);
+    return prepare(ordinary_table_question_name, ordinary_table_question);
 }
 
 // ---- bindings -----------------------------------------------------------------------------------

@@ -49,15 +49,14 @@ public:
     std::unique_ptr<IDBBinding> CreateBinding(const char* statement) override;
 
     // ---- for bindings ----
-    std::string new_name();  // of a prepared statement
+    std::string new_name();                                               // of a prepared statement
     bool prepare(const std::string& name, const std::string& statement);  // unless the server has it
     void forget(const std::string& name);
     // To be told before anything runs: what else than changes of rows may change what a table is.
     void expect(const char* sql);
-    // Whether nobody can tell several of its new rows in one statement from as many statements, nor a parameter
-    // from a literal. In doubt false. Only inside a transaction, in which it is asked once.
-    bool is_ordinary(const std::string& table);
-    bool prepare_question();  // for this, which then takes the server a tenth of the time
+    bool is_ordinary(
+        const std::string& table);  // only inside a transaction, in which the server is asked once
+    bool prepare_question();        // for this, before it is asked often
     // Each row has its values in `values`. Inside a transaction they go to the server all at once.
     bool execute(const std::string& name, int columns, int rows, const char* const* values);
 

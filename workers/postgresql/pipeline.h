@@ -20,8 +20,8 @@ public:
     // The answers up to here come as soon as they are there, not once many are. This costs both sides time.
     void hurry();
 
-    // To the first one that is still unanswered; nothing: the connection is lost. While it isn't there, `wait` gets
-    // the socket and may come back at any time.
+    // To the first one that is still unanswered; nothing: the connection is lost. While it isn't there,
+    // `wait` gets the socket and may come back at any time.
     Postgres<PGresult> answer(const std::function<void(int socket)>& wait = {});
 
 private:

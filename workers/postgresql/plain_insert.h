@@ -11,8 +11,8 @@ struct InsertedRow {
     std::string_view values;  // with their brackets
 };
 
-// Both empty for all else. The values are the next numbers of sequences, and what `take` takes off the front of
-// a text.
+// Both empty for all else. The values are the next numbers of sequences, and what `take` takes off the front
+// of a text.
 InsertedRow row_of_insert(std::string_view sql, const std::function<bool(std::string_view& text)>& take);
 
 // One whose literals have become parameters, so that the server understands it once for many rows.

@@ -268,22 +268,23 @@ TEST(PostgresWorker, StoresManyRowsInOrderOrNone) {
 TEST(PostgresWorker, PreparesAgainWhatAClientDiscards) {
     HubSide hub(WORKER);
     const Request rows = rows_for(0, std::vector<std::vector<const char*>>(50, {"1"}), true);
-    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
-                         {"create table discarded (id integer)", {done}},
-                         {binding("insert into discarded values (:id)", {{"id", 3, 4}}), {"MSG_CREATEDBIND 1"}},
-                         {"set client_connection_check_interval = 0; discard all", {"MSG_ERROR 5"}},
-                         {"set client_connection_check_interval = 0", {done}},
-                         {"discard all", {done}},
-                         {rows, {"MSG_SQLEXECUTED 1"}},
-                         {"begin", {done}},
-                         {"deallocate all; select 1", {done}},
-                         {rows_for(0, {{"2"}}), {"MSG_SQLEXECUTED 1"}},
-                         {"commit", {done}},
-                         {"deallocate all", {done}},
-                         {{MSG_CLOSEBIND, {{IATR_BINDID, 0}}}, {"MSG_CLOSEDBIND 1"}},
-                         {"select count(*) n, current_setting('client_connection_check_interval') c from discarded",
-                          {"MSG_RETRIEVED2 1 n c; 51 1s", end}},
-                         {"drop table discarded", {done}}});
+    expect_answers(
+        hub, {{login.request(), {"MSG_DBOPENED 1"}},
+              {"create table discarded (id integer)", {done}},
+              {binding("insert into discarded values (:id)", {{"id", 3, 4}}), {"MSG_CREATEDBIND 1"}},
+              {"set client_connection_check_interval = 0; discard all", {"MSG_ERROR 5"}},
+              {"set client_connection_check_interval = 0", {done}},
+              {"discard all", {done}},
+              {rows, {"MSG_SQLEXECUTED 1"}},
+              {"begin", {done}},
+              {"deallocate all; select 1", {done}},
+              {rows_for(0, {{"2"}}), {"MSG_SQLEXECUTED 1"}},
+              {"commit", {done}},
+              {"deallocate all", {done}},
+              {{MSG_CLOSEBIND, {{IATR_BINDID, 0}}}, {"MSG_CLOSEDBIND 1"}},
+              {"select count(*) n, current_setting('client_connection_check_interval') c from discarded",
+               {"MSG_RETRIEVED2 1 n c; 51 1s", end}},
+              {"drop table discarded", {done}}});
 }
 
 // The server ends in the middle of a batch, and in the middle of a commit.

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// Without what stands in literals, quoted names and comments. In a literal that doesn't begin with E, a backslash
-// is an escape when the server's standard_conforming_strings is off.
+// Without what stands in literals, quoted names and comments. In a literal that doesn't begin with E, a
+// backslash is an escape when the server's standard_conforming_strings is off.
 std::string bare_text(std::string_view sql, bool plain_literals_have_escapes);
 
 bool begins_with(std::string_view sql, std::initializer_list<std::string_view> words);

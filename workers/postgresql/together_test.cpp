@@ -91,10 +91,9 @@ create trigger adds_up after insert on fleeting for each row execute function se
 create table spans (number integer, name interval hour);
 create table fixed (number smallint, name char(3)))";
 
-constexpr const char* names[] = {"plain",  "keyed",  "follower", "account", "batch",
-                                 "chain",  "picky",  "special",  "ruled",   "parted",
-                                 "halves", "half",   "guarded",  "spans",   "fixed",
-                                 "view_of_account",  "fleeting"};
+constexpr const char* names[] = {"plain",   "keyed",   "follower", "account",         "batch",   "chain",
+                                 "picky",   "special", "ruled",    "parted",          "halves",  "half",
+                                 "guarded", "spans",   "fixed",    "view_of_account", "fleeting"};
 constexpr const char* values[] = {"'a'", "'it''s'", "'a; b'", "E'a\\\\b'", "'C:\\d'",
                                   "'5'", "null",    "17",     "'$1'"};
 
@@ -172,12 +171,13 @@ TEST(PostgresWorkerTogether, StoresAndAnswersAsOneByOne) {
             const std::string answer = alone.answer_to(rows_for(table, {rows.back()}));
             if (first_refusal.starts_with(done)) first_refusal = answer;
         }
-        ASSERT_EQ(together.answer_to(rows_for(table, rows)), first_refusal) << names[table] << ", seed " << seed;
+        ASSERT_EQ(together.answer_to(rows_for(table, rows)), first_refusal)
+            << names[table] << ", seed " << seed;
         ASSERT_EQ(together.answer_to("commit"), alone.answer_to("commit"));
     }
     for (const char* table : names) {
-        const std::string rows = "(select string_agg(t::text, ' ' order by t::text) from " +
-                                 std::string(table) + " t)";
+        const std::string rows =
+            "(select string_agg(t::text, ' ' order by t::text) from " + std::string(table) + " t)";
         EXPECT_EQ(together.value_of(rows), alone.value_of(rows)) << table;
     }
     const std::string seen = "(select string_agg(what, ' ' order by id) from seen)";
@@ -192,7 +192,8 @@ TEST(PostgresWorkerTogether, RowsOfABindingAreStatementsOfTheirOwn) {
     std::vector<std::string> numbers;
     for (int i = 0; i <= 20; i++) numbers.push_back(std::to_string(i));
     std::vector<std::vector<const char*>> rows;
-    for (size_t i = 0; i < 20; i++) rows.push_back({numbers[i].c_str(), i < 19 ? numbers[i + 1].c_str() : nullptr});
+    for (size_t i = 0; i < 20; i++)
+        rows.push_back({numbers[i].c_str(), i < 19 ? numbers[i + 1].c_str() : nullptr});
     EXPECT_THAT(session.answer_to(rows_for(0, rows, true)), testing::HasSubstr("violates foreign key"));
     std::ranges::reverse(rows);
     EXPECT_THAT(session.answer_to(rows_for(0, rows, true)), testing::StartsWith(done));
