@@ -264,6 +264,7 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
             more = sent < count && send(sent);
             if (more) unanswered += strlen(statements[sent++]);
         }
+        if (!more) pipeline.end();
         if (i == sent) return;
         unanswered -= strlen(statements[i]);
         const bool ok = succeeded(pipeline.answer(wait).get());
@@ -349,6 +350,7 @@ bool DBConnection::execute(const std::string& name, int columns, int rows, const
     Pipeline pipeline(connection_.get());
     int sent = 0;
     while (sent < rows && pipeline.send_prepared(name, columns, row(sent))) sent++;
+    pipeline.end();
     for (int i = 0; i < sent; i++)
         if (!succeeded(pipeline.answer().get())) return false;
     return sent == rows || succeeded(nullptr);

@@ -35,6 +35,7 @@ std::string answer_to(PGconn* connection, const std::string& question, bool is_p
             (is_prepared ? pipeline.send_prepared(question, 1, &name)
                          : pipeline.send(question.c_str(), 1, &name)) &&
             pipeline.send("RELEASE question")) {
+            pipeline.end();
             pipeline.answer();
             const Postgres<PGresult> row = pipeline.answer();
             if (PQntuples(row.get()) == 1) answer = PQgetvalue(row.get(), 0, 0);

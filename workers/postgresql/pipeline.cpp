@@ -1,12 +1,13 @@
 #include "workers/postgresql/pipeline.h"
 
+#include <utility>
+
 Pipeline::Pipeline(PGconn* connection) : connection_(connection) {
     PQenterPipelineMode(connection_);
 }
 
 Pipeline::~Pipeline() {
-    PQpipelineSync(connection_);
-    hurried_ = sent_;
+    end();
     while (answered_ < sent_) answer();
     PQclear(PQgetResult(connection_));  // of the synchronisation
     PQexitPipelineMode(connection_);
@@ -27,6 +28,12 @@ bool Pipeline::sent(int result) {
 
 void Pipeline::hurry() {
     PQsendFlushRequest(connection_);
+    hurried_ = sent_;
+}
+
+void Pipeline::end() {
+    if (std::exchange(has_ended_, true)) return;
+    PQpipelineSync(connection_);
     hurried_ = sent_;
 }
 

@@ -19,6 +19,7 @@ public:
     bool send_prepared(const std::string& name, int parameters, const char* const* values);
     // The answers up to here come as soon as they are there, not once many are. This costs both sides time.
     void hurry();
+    void end();  // nothing else will be sent: the last answer and the end of the pipeline come together
 
     // To the first one that is still unanswered; nothing: the connection is lost. While it isn't there,
     // `wait` gets the socket and may come back at any time.
@@ -28,5 +29,6 @@ private:
     bool sent(int result);
 
     PGconn* connection_;
+    bool has_ended_ = false;
     size_t sent_ = 0, hurried_ = 0, answered_ = 0;
 };
