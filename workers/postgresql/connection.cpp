@@ -48,7 +48,8 @@ constexpr size_t enough_inserts = 20;  // that wait, so that it is worth its whi
 // The bytes of statements that may be unanswered. Much more, and it would take the server's time to send
 // them, in which no answer is read.
 constexpr size_t most_unanswered = 1 << 16;
-constexpr size_t answers_together = 64;  // of a server that needs less than a millisecond for each
+// Of a server that needs less than a millisecond for each. Less would cost a tenth of the speed.
+constexpr size_t answers_together = 128;
 
 using Clock = std::chrono::steady_clock;
 
@@ -102,7 +103,7 @@ void DBConnection::expect(const char* sql) {
         return;
     tables_.clear();
     for (const auto& [insert, name] : std::exchange(inserts_, {}))
-        if (!name.empty()) forgotten_.push_back(name);
+        if (prepared_.contains(name)) forgotten_.push_back(name);
 }
 
 bool DBConnection::plain_literals_have_escapes() const {
@@ -236,12 +237,14 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
     const auto is_worth_preparing = [&](size_t i) {  // the one that was read
         return !insert_.statement().empty() && inserts_.size() < most_inserts && count - i >= enough_inserts;
     };
-    if (!is_known(0) && is_worth_preparing(0) && !prepare_insert()) {
-        done(false);
-        return;
+    std::string new_insert;  // its name
+    if (!is_known(0) && is_worth_preparing(0)) {
+        if (is_ordinary(insert_.table())) new_insert = new_name();
+        inserts_.emplace(insert_.statement(), new_insert);
     }
 
     Pipeline pipeline(connection_.get());
+    if (!new_insert.empty()) pipeline.prepare(new_insert, insert_.statement());
     const auto send = [&](size_t i) {
         if (!is_known(i) && is_worth_preparing(i)) return false;
         const auto known = inserts_.find(insert_.statement());
@@ -256,7 +259,7 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
     };
     size_t sent = 0, unanswered = 0;
     bool more = true;
-    Clock::time_point last = Clock::now();
+    const auto start = Clock::now();
     for (size_t i = 0;; i++) {
         const bool has_room =
             unanswered <= most_unanswered / 2;  // for many at once, which saves system calls
@@ -265,25 +268,20 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
             if (more) unanswered += strlen(statements[sent++]);
         }
         if (!more) pipeline.end();
+        if (const std::string name = std::exchange(new_insert, {}); !name.empty()) {
+            if (!succeeded(pipeline.answer(wait).get())) {
+                done(false);
+                return;
+            }
+            prepared_.insert(name);
+        }
         if (i == sent) return;
         unanswered -= strlen(statements[i]);
         const bool ok = succeeded(pipeline.answer(wait).get());
-        if (i % answers_together == answers_together - 1) {
-            const auto now = Clock::now();
-            is_quick_ = now - std::exchange(last, now) < answers_together * std::chrono::milliseconds(1);
-        }
+        // On the average, since a single one may have waited for something.
+        if (i >= enough_inserts) is_quick_ = Clock::now() - start < i * std::chrono::milliseconds(1);
         if (!done(ok) || !ok) return;
     }
-}
-
-bool DBConnection::prepare_insert() {
-    std::string name;
-    if (is_ordinary(insert_.table())) {
-        name = new_name();
-        if (!prepare(name, insert_.statement())) return false;
-    }
-    inserts_.emplace(insert_.statement(), name);
-    return true;
 }
 
 bool DBConnection::is_ordinary(const std::string& table) {
@@ -328,10 +326,12 @@ void DBConnection::forget(const std::string& name) {
 void DBConnection::tidy_up() {
     const PGTransactionStatusType transaction = PQtransactionStatus(connection_.get());
     if (transaction == PQTRANS_INERROR) return;
+    std::string deallocations;
     for (const std::string& name : std::exchange(forgotten_, {})) {
-        PQclear(PQexec(connection_.get(), ("DEALLOCATE " + name).c_str()));
+        deallocations += "DEALLOCATE " + name + ';';
         prepared_.erase(name);
     }
+    if (!deallocations.empty()) PQclear(PQexec(connection_.get(), deallocations.c_str()));
     if (!is_set_up_ && transaction == PQTRANS_IDLE) set_up();
 }
 

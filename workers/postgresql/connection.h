@@ -66,7 +66,6 @@ private:
         int count = 0;            // one for each statement in the text
     };
     Answer run(const char* sql);
-    bool prepare_insert();                   // the last one that was read, unless it has to go as it is
     void set_up();                           // the session
     void tidy_up();                          // what had to wait for the end of a transaction
     bool succeeded(const PGresult* result);  // else the status tells why

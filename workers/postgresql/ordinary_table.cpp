@@ -7,11 +7,11 @@ namespace {
 // Nothing runs for a new row of an ordinary table: no rule, row security, check or default, nothing of a type
 // that didn't come with the server, and no trigger but for those that look for a key in another table, which
 // isn't a partition of the same. Nor has it intervals: only a literal is read with regard to the fields that
-// such a column has, "5" as hours, say.
+// such a column has, "5" as hours, say. Their number is 1186.
 constexpr char is_plain[] = R"(relkind IN ('r', 'p') AND relpersistence <> 't'
     AND NOT relhasrules AND NOT relrowsecurity AND relchecks = 0
     AND NOT EXISTS (SELECT FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0
-        AND NOT attisdropped AND (atthasdef OR atttypid >= 10000 OR atttypid = 'interval'::regtype)))";
+        AND (atthasdef OR atttypid >= 10000 OR atttypid = 1186)))";
 
 const std::string closer_question = std::string(R"(
 WITH RECURSIVE part(id) AS (

@@ -17,6 +17,10 @@ bool Pipeline::send(const char* sql, int parameters, const char* const* values) 
     return sent(PQsendQueryParams(connection_, sql, parameters, nullptr, values, nullptr, nullptr, 0));
 }
 
+bool Pipeline::prepare(const std::string& name, const std::string& statement) {
+    return sent(PQsendPrepare(connection_, name.c_str(), statement.c_str(), 0, nullptr));
+}
+
 bool Pipeline::send_prepared(const std::string& name, int parameters, const char* const* values) {
     return sent(PQsendQueryPrepared(connection_, name.c_str(), parameters, values, nullptr, nullptr, 0));
 }

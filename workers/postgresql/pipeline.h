@@ -16,6 +16,7 @@ public:
 
     // False: it can't be sent.
     bool send(const char* sql, int parameters = 0, const char* const* values = nullptr);
+    bool prepare(const std::string& name, const std::string& statement);
     bool send_prepared(const std::string& name, int parameters, const char* const* values);
     // The answers up to here come as soon as they are there, not once many are. This costs both sides time.
     void hurry();
