@@ -254,7 +254,8 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
                           : pipeline.send(statements[i])))
             return false;
         // How long others take, nobody knows before.
-        if (!is_prepared || !is_quick_ || i % answers_together == answers_together - 1) pipeline.hurry();
+        const bool is_simple = is_prepared || once_ordinary_.contains(insert_.table());
+        if (!is_simple || !is_quick_ || i % answers_together == answers_together - 1) pipeline.hurry();
         return true;
     };
     size_t sent = 0, unanswered = 0;
@@ -279,16 +280,20 @@ void DBConnection::ExecuteTogether(const std::vector<const char*>& statements,
         unanswered -= strlen(statements[i]);
         const bool ok = succeeded(pipeline.answer(wait).get());
         // On the average, since a single one may have waited for something.
-        if (i >= enough_inserts) is_quick_ = Clock::now() - start < i * std::chrono::milliseconds(1);
+        is_quick_ = Clock::now() - start < (i + enough_inserts) * std::chrono::milliseconds(1);
         if (!done(ok) || !ok) return;
     }
 }
 
 bool DBConnection::is_ordinary(const std::string& table) {
     const auto [known, is_new] = tables_.try_emplace(table, false);
-    if (is_new)
-        known->second =
-            is_ordinary_table(connection_.get(), table, prepared_.contains(ordinary_table_question_name));
+    if (!is_new) return known->second;
+    known->second =
+        is_ordinary_table(connection_.get(), table, prepared_.contains(ordinary_table_question_name));
+    if (known->second)
+        once_ordinary_.insert(table);
+    else
+        once_ordinary_.erase(table);
     return known->second;
 }
 

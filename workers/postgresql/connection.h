@@ -84,5 +84,6 @@ private:
     std::map<std::string, std::string> inserts_;  // their names as prepared statements; "": goes as it is
     std::map<std::string, bool> tables_;          // whether they are ordinary
 
-    bool is_quick_ = false;  // the server has answered several statements in no time
+    std::set<std::string> once_ordinary_;  // tables, when they were last asked for in any transaction
+    bool is_quick_ = false;                // the server has lately answered in no time
 };
