@@ -89,11 +89,12 @@ create view view_of_account as select * from account;
 create temporary table fleeting (number integer, name varchar(9));
 create trigger adds_up after insert on fleeting for each row execute function see();
 create table spans (number integer, name interval hour);
-create table fixed (number smallint, name char(3)))";
+create table fixed (number smallint, name char(3));
+create table doubts (number integer, name boolean))";
 
-constexpr const char* names[] = {"plain",   "keyed",   "follower", "account",         "batch",   "chain",
-                                 "picky",   "special", "ruled",    "parted",          "halves",  "half",
-                                 "guarded", "spans",   "fixed",    "view_of_account", "fleeting"};
+constexpr const char* names[] = {"plain",   "keyed",   "follower", "account", "batch",           "chain",
+                                 "picky",   "special", "ruled",    "parted",  "halves",          "half",
+                                 "guarded", "spans",   "fixed",    "doubts",  "view_of_account", "fleeting"};
 constexpr const char* values[] = {"'a'", "'it''s'", "'a; b'", "E'a\\\\b'", "'C:\\d'",
                                   "'5'", "null",    "17",     "'$1'"};
 
