@@ -64,6 +64,12 @@ TEST_F(Oracle, AFetchThatFailsIsNoEnd) {
     run("insert into t values(1)");
     EXPECT_EQ("failed", select("select raise_error(60, 'x') from t"));
     EXPECT_EQ(deadLock, error());
+
+    run("create table cut(a varchar2(10))");  // a value that is too long doesn't hide the loss behind it
+    run("insert into cut values('" + std::string(100, 'x') + "')");
+    run("insert into cut values('last')");
+    EXPECT_EQ("failed", select("select a from cut where a <> 'last' or raise_error(3113, 'x')"));
+    EXPECT_EQ(notConnected, error());
 }
 
 // The vendor refuses a single row with a value that is cut, and marks it among many.

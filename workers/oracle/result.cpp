@@ -164,7 +164,8 @@ IDBRESULT_CODE DBResult::fetch() {
     if (is_large_) answer = receive_pieces(answer);
     is_at_end_ = answer == OCI_NO_DATA;  // which fewer rows than asked for don't say
     if (!is_at_end_ && !connection_.succeeded(answer)) {
-        if (!is_large_) is_whole();  // a single row is refused for a value that is cut: names its column
+        // A single row is refused for a value that is cut: names its column.
+        if (!is_large_ && rows_per_fetch_ == 1) is_whole();
         return IDB_ERROR;
     }
 
