@@ -108,7 +108,6 @@ void DBConnection::Disconnect() {
 bool DBConnection::SetAutoCommit(bool on) {
     if (on && transaction_ == torn) return CommitTran();  // since switching it on commits
     if (!check(SQLSetConnectOption(connection_.get(), SQL_AUTOCOMMIT, on))) return false;
-    if (on) transaction_ = whole;
     auto_commit_ = on;
     return true;
 }

@@ -46,6 +46,7 @@ TEST(Db2Worker, ADeadlockFailsNoLaterTransaction) {
              "open create",
              "manual insert deadlock begin insert commit",
              "insert deadlock automatic insert two",
+             "begin insert deadlock automatic refused two",
              "manual insert deadlock insert begin insert refused two",
              "begin insert deadlock begin insert refused commit two",
          }) {

@@ -126,8 +126,10 @@ bool Database::mfInsertArray(const char* sql, int rows, int variables, const int
 // ---- transactions -------------------------------------------------------------------------------
 
 bool Database::mfSetCommit(bool on) {
-    if (!attempt("SetCommit", "Set Commit",
-                 [on](IDBConnection& connection) { return connection.SetAutoCommit(on); }))
+    if (!attempt("SetCommit", "Set Commit", [this, on](IDBConnection& connection) {
+            if (on && transactions_ == 0) connection.StartAnew();
+            return connection.SetAutoCommit(on);
+        }))
         return false;
     commit_mode_ = on;
     return true;

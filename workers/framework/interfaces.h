@@ -95,8 +95,8 @@ public:
     virtual bool ExecuteSQLBatch() { return false; }
 
     virtual bool SetAutoCommit(bool on) = 0;
-    // The client is about to begin, and has no transaction open: one that the database has ended by itself
-    // concerns him no longer.
+    // The client is about to begin, or to commit each statement alone, and has no transaction open: one that
+    // the database has ended by itself concerns him no longer.
     virtual void StartAnew() {}
     virtual bool BeginTran() = 0;
     virtual bool CommitTran() = 0;
