@@ -151,7 +151,7 @@ int DOpenDatabaseEx(int handle, const char* user, const char* password, const ch
                     const char* server, const TKVList* access_point);
 int DAbandonRequest(int handle, int request);
 
-// Remote handles.
+// Remote handles. DWaitRequest gives up when nothing has come for so many seconds.
 int DDispatch(int socket);                               // reads, and tells what has come; after each poll
 int DWaitRequest(int handle, int request, int seconds);  // 1, -1, -94 passed over, -95 time-out, -96 lost
 // Serves the workers and dispatches their replies once, for who has no Loop of his own that does.
