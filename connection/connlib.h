@@ -71,6 +71,7 @@ enum : int {
     CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
     CONN_EVENT_SEND_DONE = 9,      // not raised: a write copies its bytes
     CONN_EVENT_CLOSED = 10,        // a close that waited for its output, or followed a failure, is complete
+                                   // size: bytes that were given up, as the peer took too long
     CONN_EVENT_TIMER = 12,         // id: the timer's handle
     CONN_EVENT_TIME_CHANGED = 13,  // not raised: timers don't follow the wall clock
     CONN_EVENT_SEND_TIMEOUT = 16,  // the oldest output has waited for longer than the send time-out

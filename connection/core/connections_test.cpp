@@ -95,6 +95,7 @@ TEST_P(Connections, AClosingOneDeliversItsOutputFirst) {
     EXPECT_EQ(arrived, data.size());
     const auto& events = heard[accepted].events;
     EXPECT_TRUE(poll_until([&] { return std::count(events.begin(), events.end(), CONN_EVENT_CLOSED) == 1; }));
+    EXPECT_EQ(heard[accepted].given_up, 0);
 }
 
 // Whether it goes on sending, or has said all.
@@ -159,6 +160,7 @@ TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     EXPECT_TRUE(last_after_check(CONN_EVENT_SEND_TIMEOUT));
     EXPECT_EQ(ConnClose(accepted, 1), CONN_PENDING);
     EXPECT_TRUE(last_after_check(CONN_EVENT_CLOSED));
+    EXPECT_GT(heard[accepted].given_up, 10'000'000);
     EXPECT_EQ(ConnIsValidConnection(accepted), CONN_ERROR_HANDLE);
 }
 

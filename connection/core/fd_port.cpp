@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "connection/sockets.h"
 
 Descriptor::~Descriptor() {
     if (owned_) ::close(fd_);
@@ -30,7 +31,7 @@ int conn_get_socket_error(int fd) {
 
 namespace {
 
-enum class Reaction { PassUp, Accepted, Input, Drained, Ignore };
+enum class Reaction { PassUp, Accepted, Input, Drained, GivenUp, Ignore };
 
 struct Rule {
     PORT_STATE state;
@@ -53,7 +54,7 @@ constexpr Rule rules[] = {
     {PORT_STATE_CLOSING, CONN_EVENT_INPUT, PORT_STATE_CLOSING, Reaction::Input},
     {PORT_STATE_CLOSING, CONN_EVENT_OUTPUT_EMPTY, PORT_STATE_CLOSING, Reaction::Drained},
     {PORT_STATE_CLOSING, CONN_EVENT_EXCEPTION, PORT_STATE_CLOSING, Reaction::Drained},
-    {PORT_STATE_CLOSING, CONN_EVENT_SEND_TIMEOUT, PORT_STATE_CLOSING, Reaction::Drained},
+    {PORT_STATE_CLOSING, CONN_EVENT_SEND_TIMEOUT, PORT_STATE_CLOSING, Reaction::GivenUp},
     {PORT_STATE_UNKNOWN, CONN_EVENT_EXCEPTION, PORT_STATE_UNKNOWN, Reaction::Ignore},
 };
 
@@ -70,6 +71,8 @@ int FDPort::notify(int event, const void* data, size_t size, const CONN_ADDRESS*
                 return HandleInput(data, size, address);
             case Reaction::Drained:
                 return finish_close(true);
+            case Reaction::GivenUp:
+                return finish_close(true, output_size() + conn_unacknowledged(fd()));
             case Reaction::Ignore:
                 return CONN_SUCCESS;
             case Reaction::Accepted:
@@ -114,7 +117,7 @@ void FDPort::force_close() {
     if (state_ != PORT_STATE_CLOSED) finish_close(false);
 }
 
-int FDPort::finish_close(bool tell) {
+int FDPort::finish_close(bool tell, size_t given_up) {
     expiration_.stop();
     drop_output();
     // To a peer whose bytes were not read the system sends an error in place of what it still has for it.
@@ -122,7 +125,7 @@ int FDPort::finish_close(bool tell) {
     stop_waiting_for(~0);
     state_ = PORT_STATE_CLOSED;
     const int status = 0;
-    const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, 0, nullptr);
+    const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, given_up, nullptr);
     if (descriptor_.use_count() > 1) descriptor_->end_waits();
     descriptor_.reset();  // only now may its number name a new connection
     return result;

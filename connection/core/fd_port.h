@@ -106,7 +106,7 @@ protected:
 private:
     friend class ConnPort;  // RaiseException
     int fail(int result, int error, const CONN_ADDRESS* address);
-    int finish_close(bool tell);
+    int finish_close(bool tell, size_t given_up = 0);
     void apply_interest();
 
     PORT_STATE state_ = PORT_STATE_UNKNOWN;

@@ -101,6 +101,7 @@ struct Heard {
     std::string input;
     std::vector<std::string> messages;
     PORT_ERROR_INFO failure{};
+    int given_up = 0;  // bytes
 };
 
 // The base of a fixture: starts no instance by itself.
@@ -120,6 +121,7 @@ protected:
         }
         if (event->event == CONN_EVENT_EXCEPTION)
             heard.failure = *static_cast<const PORT_ERROR_INFO*>(event->data);
+        if (event->event == CONN_EVENT_CLOSED) heard.given_up = event->size;
         if (event->event == CONN_EVENT_ACCEPTED) test.accepted = event->handle;
         if (test.react) test.react(*event);
         return 0;

@@ -148,9 +148,9 @@ void CGQVNetListener::close() {
         if (now < std::min(next_look, latest)) continue;
         next_look = now + patience_at_end;
         for (auto each = closing_.begin(); each != closing_.end();) {
-            auto& [client, waiting] = *each;
-            const size_t before = std::exchange(waiting, waiting_for(client));
-            const bool is_given_up = now >= latest || waiting >= before;
+            auto& [client, leaving] = *each;
+            const size_t before = std::exchange(leaving.waiting, waiting_for(client));
+            const bool is_given_up = now >= latest || leaving.waiting >= before;
             each = is_given_up ? closing_.erase(each) : std::next(each);
             left += is_given_up;
         }
@@ -212,7 +212,10 @@ int CGQVNetListener::eventsHandler(CONN_EVENT* event) {
             lose(event);
             return 0;
         case CONN_EVENT_CLOSED:
-            closing_.erase(event->handle);
+            if (const auto leaving = closing_.extract(event->handle); leaving && event->size)
+                events().message(12004, number_of(event->handle), leaving.mapped().address.c_str(),
+                                 "has not taken what waited for it when this server became the backup",
+                                 event->size);
             return 0;
         default:
             return CONN_ERROR_INIT;
@@ -246,7 +249,9 @@ void CGQVNetListener::tell_dropped(CONN_HANDLE* connection, const char* fault) {
 
 void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int closeFlags) {
     closing_.erase(connection);
-    if (ConnClose(connection, closeFlags) == CONN_PENDING) closing_[connection] = waiting_for(connection);
+    std::string address = closeFlags ? address_of(connection) : "";
+    if (ConnClose(connection, closeFlags) == CONN_PENDING)
+        closing_[connection] = {waiting_for(connection), std::move(address)};
     const auto found = clients_.find(connection);
     if (found == clients_.end()) return;
     subscriptions_.remove_client(found->second.get());

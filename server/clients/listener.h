@@ -65,6 +65,10 @@ private:
     CGQVMessageDispatcher dispatcher_{subscriptions_};
     Timer tidying_;
     std::unordered_map<CONN_HANDLE*, std::shared_ptr<CGQVClientProxy>> clients_;
-    // No longer clients, but still being sent what was meant for them: so many bytes when last looked at.
-    std::unordered_map<CONN_HANDLE*, size_t> closing_;
+    // No longer clients, but still being sent what was meant for them.
+    struct Leaving {
+        size_t waiting;  // bytes, when last looked at
+        std::string address;
+    };
+    std::unordered_map<CONN_HANDLE*, Leaving> closing_;
 };
