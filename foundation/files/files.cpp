@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <string_view>
 
@@ -82,6 +83,12 @@ int fdelete(const char* name) {
 }
 int frename(const char* oldname, const char* newname) {
     return is_missing(oldname) || is_missing(newname) ? -1 : rename(oldname, newname);
+}
+int make_folder(const std::string& name) {
+    std::error_code error;
+    std::filesystem::create_directories(name, error);
+    errno = error.value();
+    return error ? -1 : 0;
 }
 int fappend(const char* dest, const char* source) {
     return copy_bytes(dest, source, false);

@@ -48,6 +48,7 @@ void LineOutput::wake() {
 
 void LineOutput::run() {
     pthread_setname_np(pthread_self(), "log");
+    writer_->begin();
     constexpr auto never = steady_clock::time_point::max();
     auto flush_time = never;
     for (bool ending = false; !ending;) {

@@ -13,6 +13,7 @@
 class LineWriter {
 public:
     virtual ~LineWriter() = default;  // flushes
+    virtual void begin() {}           // comes first
     virtual void write(const TLogMessage& record) = 0;
     virtual void flush() = 0;
     virtual void configure(const TLogOptions& options) = 0;

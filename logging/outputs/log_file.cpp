@@ -15,6 +15,7 @@
 #include "foundation/files/files.h"
 #include "foundation/text/gprintf.h"
 #include "logging/log_lines.h"
+#include "logging/outputs/folder.h"
 #include "logging/trouble.h"
 
 namespace {
@@ -68,6 +69,10 @@ LogFile::~LogFile() {
     flush();
     if (lost_ > 0) tell_log_trouble("%s lacks the last %lu records", path_.c_str(), lost_);
     close_segment();
+}
+
+void LogFile::begin() {
+    prepare_folder_of(path_);
 }
 
 void LogFile::configure(const TLogOptions& options) {

@@ -18,6 +18,7 @@ public:
     LogFile(const std::string& path, const TLogOptions& options);
     ~LogFile() override;
 
+    void begin() override;
     void write(const TLogMessage& record) override;  // at the latest when 64 KB wait
     void flush() override;
     void configure(const TLogOptions& options) override;

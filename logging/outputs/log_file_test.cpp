@@ -43,6 +43,20 @@ TEST(LogFile, BeginsWithTheHeaderAndKeepsWhatWasWritten) {
     EXPECT_EQ(static_cast<int>(rights) & ~0640, 0);
 }
 
+TEST(LogFile, MakesItsFolderOrSaysAtOnceThatItCannot) {
+    const TestFolder folder;
+    LogFile file(folder.path + "new/logs/hub", utc_options());
+    file.begin();
+    log(file, log_record());
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path + "new/logs"), {}), 1);
+
+    std::ofstream(folder.path + "file");
+    testing::internal::CaptureStderr();
+    LogFile(folder.path + "file/hub", utc_options()).begin();
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::HasSubstr("Folder '" + folder.path + "file', which the log's options name"));
+}
+
 TEST(LogFile, ADeletedFileIsFollowedByAnother) {
     TestFolder folder;
     LogFile file(folder.path + "hub", utc_options());

@@ -8,6 +8,7 @@
 #include "foundation/containers/spool_file.h"
 #include "foundation/threads/process_end.h"
 #include "logging/catalogue.h"
+#include "logging/outputs/folder.h"
 #include "logging/trouble.h"
 
 namespace {
@@ -45,6 +46,7 @@ NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* 
       loop_("log network") {
     loop_.post([this, hubs = copy_of(hubs)] {
         sends_records = true;
+        prepare_folder_of(spool_);
         files_->claim();
         follow(hubs);
         tick_ = loop_.every(tick_time, [this] {
@@ -69,7 +71,10 @@ void NetworkOutput::write(const TLogMessage& record, std::string_view packed) {
 void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hubs) {
     loop_.post([this, spool = spool_name(application_, options), hubs = copy_of(hubs)] {
         if (!files_) return;
-        if (std::exchange(spool_, spool) != spool) use_folder();
+        if (std::exchange(spool_, spool) != spool) {
+            prepare_folder_of(spool_);
+            use_folder();
+        }
         follow(hubs);
     });
 }

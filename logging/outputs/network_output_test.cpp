@@ -1,6 +1,9 @@
 #include "logging/outputs/network_output.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <fstream>
 
 #include "logging/log_server.h"
 #include "logging/testing.h"
@@ -166,14 +169,15 @@ TEST_F(NetworkRecords, ThatCannotBeReadNowAreSentByALaterRun) {
 }
 
 TEST_F(NetworkRecords, StayInMemoryWhenTheDiskRefusesThem) {
-    options.spool = folder.path + "missing";
+    std::ofstream(folder.path + "file");
+    options.spool = folder.path + "file/folder";
     StandInHub hub;
     testing::internal::CaptureStderr();
     const auto log = output(hub.port());
     write(*log, 1, 3000, 1000);
     ASSERT_TRUE(hub.admit());
     expect(hub, 1, 3000);
-    testing::internal::GetCapturedStderr();
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("can't be used: Not a directory"));
 }
 
 TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {

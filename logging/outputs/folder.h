@@ -1,0 +1,8 @@
+// The folders that the log's options name.
+#pragma once
+
+#include <string>
+
+// Makes the folder of a file that is to be written, if it isn't there. When it can't be used, the log and
+// standard error say so at once: the first file may be needed only when something has gone wrong.
+void prepare_folder_of(const std::string& file);
