@@ -3,6 +3,8 @@
 #pragma once
 
 #include <atomic>
+#include <string_view>
+#include <vector>
 
 struct kv_list;
 
@@ -16,6 +18,9 @@ enum conn_global_params : int {
     CONN_PARAM_BKGND_TIMERS_TOUT = 3,  // for how long a poll runs background timers
     CONN_PARAM_MAX = 4,
 };
+
+// Those that are read from section "log" or "common" of an application's options.
+std::vector<std::string_view> conn_option_names(std::string_view section);
 
 extern "C" {
 void conn_set_environment(int argc, char** argv);  // the command line, else the environment

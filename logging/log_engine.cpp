@@ -90,6 +90,13 @@ void TLogServer::set_segment_header(const char* text) {
         destination.output->configure(options_, hubs_.get());
 }
 
+void TLogServer::tell(int id, ...) {
+    va_list args;
+    va_start(args, id);
+    message(id, nullptr, 0, 0, args);
+    va_end(args);
+}
+
 void TLogServer::read_options(bool before_configuration) {
     const _TGStartupInfo& start = g_startup_info();
     std::string header = std::move(options_.segment_header);
@@ -126,6 +133,9 @@ void TLogServer::read_options(bool before_configuration) {
     if (first_configuration) deliver_early_records(added);
     take_route(next);
     if (first_configuration) deliver_early_records(added);  // what other threads logged meanwhile
+    told_.next_look();
+    for (const std::string& fault : options_.faults)
+        if (told_.is_new(fault)) tell(4106, fault.c_str());
     if (!before_configuration)
         conn_configure(next->application.c_str(), application_->options, application_->userProperties,
                        nullptr);

@@ -15,6 +15,7 @@
 #include "configuration/cfglib.h"
 #include "foundation/text/uuid.h"
 #include "foundation/threads/threads.h"
+#include "foundation/threads/told_once.h"
 #include "logging/catalogue.h"
 #include "logging/outputs/log_output.h"
 #include "logging/outputs/waiting_records.h"
@@ -64,6 +65,7 @@ private:
 
     void take_application(const CfgApplication* application, const TLogCluster* hubs);
     void read_options(bool before_configuration);
+    void tell(int id, ...);
     std::shared_ptr<TLogOutput> present_output(const std::string& name) const;
     void take_route(std::shared_ptr<const Route> next);
     void forget_ended_outputs(std::chrono::steady_clock::time_point until);
@@ -84,6 +86,7 @@ private:
     std::unique_ptr<CfgApplication, FreeApplication> application_;
     KVListOwner hubs_;
     TLogOptions options_;
+    ToldOnce told_;  // what is wrong with them
     LogCatalogue catalogue_;
     WaitingRecords early_records_;
     std::vector<std::shared_ptr<TLogOutput>> ending_;  // outputs that still write what they had

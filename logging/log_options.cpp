@@ -10,7 +10,6 @@
 
 #include "foundation/memory/allocator.h"
 #include "foundation/text/safe.h"
-#include "logging/trouble.h"
 
 const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
                                                   "interaction", "standard", "alarm"};
@@ -71,8 +70,9 @@ bool take_expire(TLogOptions& options, std::string_view value) {
 }
 
 bool take_buffering(TLogOptions& options, std::string_view value) {
-    options.buffering = TKVListGetBooleanU(std::string(value).c_str()) == 0;
-    return true;
+    const int answer = TKVListGetBooleanU(std::string(value).c_str());
+    options.buffering = answer == 0;
+    return answer >= 0;
 }
 
 bool take_spool(TLogOptions& options, std::string_view value) {
@@ -108,7 +108,7 @@ constexpr struct {
     {"alarm", take_outputs<LOG_MSG_ALARM>, ""},
     {"segment", take_segment, "off, or a number with KB, MB or hr"},
     {"expire", take_expire, "off, a number of segments, or a number with days"},
-    {"buffering", take_buffering, ""},
+    {"buffering", take_buffering, "on or off"},
     {"spool", take_spool, ""},
     {"time-format", take_time_format, "time or iso"},
     {"time-convert", take_time_convert, "local or utc"},
@@ -138,9 +138,15 @@ TLogOptions read_log_options(const TKVList* application_options, int argc, char*
              {command_line_value(setting.name, argc, argv), section_value(setting.name, section)}) {
             if (!value) continue;
             if (setting.take(options, trim(value))) break;
-            tell_log_trouble("option %s = '%s' is ignored, it can be %s", setting.name, value,
-                             setting.good_values);
+            options.faults.push_back(std::string("Option '") + setting.name + "' can't have the value '" +
+                                     value + "', it can be " + setting.good_values);
         }
     if (options.outputs.empty()) options.outputs["stdout"] = LOG_MSG_DEBUG;
     return options;
+}
+
+std::vector<std::string_view> log_option_names() {
+    std::vector<std::string_view> names;
+    for (const auto& setting : settings) names.push_back(setting.name);
+    return names;
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "logging/log_record.h"
 
@@ -23,9 +25,10 @@ struct TLogOptions {
     bool iso_time = false;
     bool utc = false;
     bool full_format = false;
-    std::string segment_header;  // instead of the one of all logs
+    std::string segment_header;       // instead of the one of all logs
+    std::vector<std::string> faults;  // a sentence for each value that can't be read
 };
 
-// The command line wins. What has a bad value keeps its default, and a line on standard error names the good
-// ones.
+// The command line wins. What has a bad value keeps its default.
 TLogOptions read_log_options(const TKVList* application_options, int argc, char** argv);
+std::vector<std::string_view> log_option_names();

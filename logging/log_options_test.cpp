@@ -47,16 +47,16 @@ TEST(LogOptions, TheCommandLineWins) {
 }
 
 TEST(LogOptions, NamesTheGoodValuesInstead) {
-    testing::internal::CaptureStderr();
     const TLogOptions options = read({{"verbose", "loud"},
                                       {"segment", "10"},
                                       {"expire", "-3"},
                                       {"buffering", "maybe"},
                                       {"time-convert", "mars"}},
                                      {"-log-segment", "1KB2", "-log-expire", "7 days"});
-    const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 4) << told;
-    EXPECT_NE(told.find("verbose = 'loud' is ignored, it can be debug, trace"), std::string::npos) << told;
+    ASSERT_EQ(options.faults.size(), 5u);
+    EXPECT_EQ(options.faults[0],
+              "Option 'verbose' can't have the value 'loud', it can be debug, trace, interaction, standard, "
+              "alarm or none");
     EXPECT_EQ(options.verbose, LOG_MSG_ERROR);
     EXPECT_EQ(options.segment_size, 0u);
     EXPECT_EQ(options.expire_days, 7u);

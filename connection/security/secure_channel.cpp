@@ -12,6 +12,7 @@
 #include "connection/security/module_loader.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
+#include "foundation/threads/told_once.h"
 
 std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties) {
     return std::make_unique<ConnSecureChannel>(std::make_shared<SecuritySettings>(properties));
@@ -23,6 +24,15 @@ int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t 
 
 // ---- settings -----------------------------------------------------------------------------------
 
+static void tell_unchecked_name(const std::string& check) {
+    static ToldOnce told;
+    if (told.is_new(check))
+        comlib_printf(4106, "%s",
+                      ("Option 'tls-target-name-check' can't have the value '" + check +
+                       "', it can be host; no name is checked where it stands")
+                          .c_str());
+}
+
 SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
     const auto option = [&](const char* key) { return conn_cfg_get_transport_option(properties, key, ""); };
     certificate = option("certificate");
@@ -31,7 +41,10 @@ SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
     crl = option("crl");
     ciphers = option("cipher-list");
     if (!strcmp(option("tls-mutual"), "1")) policy |= SC_POLICY_MUTUAL;
-    if (!strcmp(option("tls-target-name-check"), "host")) policy |= SC_POLICY_TARGET_NAME;
+    if (const std::string check = option("tls-target-name-check"); check == "host")
+        policy |= SC_POLICY_TARGET_NAME;
+    else if (!check.empty())
+        tell_unchecked_name(check);
     client_auth = strcmp(option("client-auth"), "0") != 0;
 
     constexpr struct {

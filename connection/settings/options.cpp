@@ -15,6 +15,7 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/told_once.h"
 
 // ---- the settings with their defaults -----------------------------------------------------------
 
@@ -50,22 +51,46 @@ struct Setting {
     const char* taken = nullptr;                  // printed with the new value
     const char* refused = nullptr;                // printed with a value out of range, and the range
     enum { number, yes_no, once } kind = number;  // once: the first valid value stays
-    void (*use)(const char* text) = nullptr;      // in place of all that: takes the text
+    bool (*use)(const char* text) = nullptr;      // in place of all that: takes the text, if it can read it
 };
 
-void use_memory_pools(const char* text) {
-    const int flag = atoi(text);
-    comlib_printf(0, "common: option enable-memory-poll is set to the value '%d'\n", flag);
-    if (flag || *text == '0') tmemory_pool_enable(flag);
+// As atoi, but for numbers that no int holds: the nearest. No digits: 0.
+int number(const char* text, bool* found = nullptr) {
+    char* end;
+    const long value = strtol(text, &end, 10);
+    if (found) *found = end != text;
+    return static_cast<int>(std::clamp<long>(value, INT_MIN, INT_MAX));
 }
 
-void use_name_server(const char* text) {
+bool use_memory_pools(const char* text) {
+    bool found;
+    const int flag = number(text, &found);
+    comlib_printf(0, "common: option enable-memory-poll is set to the value '%d'\n", flag);
+    if (found) tmemory_pool_enable(flag);
+    return found;
+}
+
+bool use_name_server(const char* text) {
     if (*text) gdns_set_gdns_server(text);
+    return true;
+}
+
+bool use_debug_open(const char* text) {
+    bool found;
+    const int value = number(text, &found);
+    const bool with_times = *text && strchr("+tT", *text);
+    if (found || with_times) conn_debug_open = with_times ? 2 : value;
+    return found || with_times;
 }
 
 // In section "log" of the application's options, the others in "common".
 constexpr Setting debug_settings[] = {
-    {"conn-debug-open", "-conn-debug-open", "VTRX_CONN_DEBUG_OPEN", "x-conn-debug-open", &conn_debug_open},
+    {.listed = "conn-debug-open",
+     .option = "-conn-debug-open",
+     .variable = "VTRX_CONN_DEBUG_OPEN",
+     .key = "x-conn-debug-open",
+     .value = &conn_debug_open,
+     .use = use_debug_open},
     {"conn-debug-select", "-conn-debug-select", "VTRX_CONN_DEBUG_SELECT", "x-conn-debug-select",
      &conn_debug_select},
     {"conn-debug-timers", "-conn-debug-timers", "VTRX_CONN_DEBUG_TIMERS", "x-conn-debug-timers",
@@ -184,39 +209,31 @@ constexpr struct {
 int debug_at_start[std::size(debug_settings)] = {};
 unsigned trace_flags_at_start = CONN_TRACE_ERROR;
 
-// As atoi, but for numbers that no int holds: the nearest. No digits: 0.
-int number(const char* text, bool* found = nullptr) {
-    char* end;
-    const long value = strtol(text, &end, 10);
-    if (found) *found = end != text;
-    return static_cast<int>(std::clamp<long>(value, INT_MIN, INT_MAX));
-}
-
-void change(const Setting& setting, const char* text) {
-    if (setting.use) return setting.use(text);
-    if (setting.kind == Setting::once && *setting.value != unset) return;
-
+void change(const Setting& setting, const char* text, ToldOnce& told) {
+    const auto refuse = [&](const char* format, auto... values) {
+        constexpr int wrong_option = 4106;
+        char refusal[300];
+        snprintf(refusal, sizeof refusal, format, values...);
+        if (told.is_new(refusal)) comlib_printf(wrong_option, "%s", refusal);
+    };
     bool found;
     int value = number(text, &found);
-    if (value < setting.lowest || value > setting.highest) {
-        if (setting.refused) {
-            constexpr int wrong_option = 4106;
-            char refusal[300];
-            snprintf(refusal, sizeof refusal, setting.refused, value, setting.lowest, setting.highest);
-            comlib_printf(wrong_option, "%s", refusal);
-        }
-        return;
-    }
-    if (!found) return;
+    const bool fits = value >= setting.lowest && value <= setting.highest;
+    if (!fits && setting.refused) return refuse(setting.refused, value, setting.lowest, setting.highest);
+    if (setting.use ? !setting.use(text) : !found)
+        return refuse("Option '%s' can't have the value '%s', it has to be a number\n",
+                      setting.key ? setting.key : setting.option, text);
+    if (setting.use || !fits || (setting.kind == Setting::once && *setting.value != unset)) return;
     if (setting.kind == Setting::yes_no) value = value != 0;
     if (setting.taken) comlib_printf(0, setting.taken, value);
     *setting.value = value;
 }
 
 void read_environment(std::span<const Setting> table, int argc, char** argv) {
+    static ToldOnce told;  // each thread that starts the library reads it
     for (const Setting& setting : table)
         if (const char* text = conn_getenv(argc, argv, setting.variable, setting.option))
-            change(setting, text);
+            change(setting, text, told);
 }
 
 const char* find_option(kv_list* options, const char* section, const char* key) {
@@ -226,10 +243,10 @@ const char* find_option(kv_list* options, const char* section, const char* key) 
     return found && TKVListType(found) == KVTypeString ? TKVListStringValue(found) : nullptr;
 }
 
-void read_options(std::span<const Setting> table, kv_list* options, const char* section) {
+void read_options(std::span<const Setting> table, kv_list* options, const char* section, ToldOnce& told) {
     for (const Setting& setting : table)
         if (const char* text = setting.key ? find_option(options, section, setting.key) : nullptr)
-            change(setting, text);
+            change(setting, text, told);
 }
 
 void debug_all() {
@@ -271,8 +288,6 @@ void conn_set_environment(int argc, char** argv) {
         if (text && number(text)) conn_trace_flags |= each.bits;
     }
     read_environment(debug_settings, argc, argv);
-    const char* open = conn_getenv(argc, argv, "VTRX_CONN_DEBUG_OPEN", "-conn-debug-open");
-    if (open && *open && strchr("+tT", *open)) conn_debug_open = 2;  // with times
     const char* all = conn_getenv(argc, argv, "VTRX_CONN_DEBUG_ALL", "-conn-debug-all");
     if (all && number(all)) debug_all();
     conn_update_trace_flags();
@@ -285,7 +300,9 @@ void conn_set_environment(int argc, char** argv) {
 
 void conn_configure(const char* app, kv_list* options, kv_list* anex, const void* reserved) {
     for (size_t i = 0; i < std::size(debug_settings); i++) *debug_settings[i].value = debug_at_start[i];
-    read_options(debug_settings, options, "log");
+    static ToldOnce told;
+    told.next_look();
+    read_options(debug_settings, options, "log", told);
     const int all = conn_get_log_option(options, "x-conn-debug-all", -1);
     if (all > 0)
         debug_all();
@@ -294,7 +311,7 @@ void conn_configure(const char* app, kv_list* options, kv_list* anex, const void
     conn_update_trace_flags();
 
     conn_request_throttle_limit = default_throttle_limit;
-    read_options(settings, options, "common");
+    read_options(settings, options, "common", told);
 
     kv_list* filter[] = {nullptr, nullptr};
     const char* names[] = {"log-filter", "log-filter-data"};
@@ -306,6 +323,15 @@ void conn_configure(const char* app, kv_list* options, kv_list* anex, const void
 
     conn_configure_notify(app, options, anex, reserved);
     print_if_debugging("");
+}
+
+std::vector<std::string_view> conn_option_names(std::string_view section) {
+    const bool is_log = section == "log";
+    std::vector<std::string_view> names;
+    for (const Setting& setting : is_log ? std::span<const Setting>(debug_settings) : settings)
+        if (setting.key) names.push_back(setting.key);
+    if (is_log) names.push_back("x-conn-debug-all");
+    return names;
 }
 
 int conn_register_configre_proc(conn_configure_proc proc) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <cstdlib>
 #include <iterator>
 #include <utility>
@@ -77,14 +78,45 @@ KVListOwner TarnwickOptions::GetDravelOptions(int database_type) const {
 
 // ---- all of them ----------------------------------------------------------------------------------------
 
+namespace {
+
+constexpr const char* levels[] = {"debug", "verbose"};
+constexpr const char* only_at_start[] = {"polldbthread", "assumesigchldnowait", "hangup_enabled", "hangup_id",
+                                         "hangup_thread_class"};
+
+class Names : public GPropertyOutStream {
+public:
+    explicit Names(const GPropertyList& root) : above_(root.getPath().size() + 1) {}
+    int writeProperty(const GProperty& property) override {
+        found.push_back(property.getPath().substr(above_));
+        return 1;
+    }
+    int writeLink(const GPropertyLink&) override { return 1; }
+    int beginList(const GPropertyList&, bool) override { return 1; }
+    int endList(const GPropertyList&, bool) override { return 1; }
+
+    std::vector<std::string> found;
+
+private:
+    const size_t above_;
+};
+
+}  // namespace
+
 ThreadOptions::ThreadOptions(Refused refused) : GPropertyList(""), refused_(std::move(refused)) {}
 
 void ThreadOptions::load(const TKVList* application, bool is_default) {
     if (!application) return;
-    if (!is_default) told_before_ = std::exchange(told_, {});
+    if (!is_default) told_.next_look();
     const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
-    for (const char* level : {"debug", "verbose"})
-        if (const char* value = TKVListGetStringValueU(section, level)) set(level, is_default ? "0" : value);
+    for (const char* level : levels) {
+        const char* value = TKVListGetStringValueU(section, level);
+        if (!value) continue;
+        if (!is_default && !std::isdigit(static_cast<unsigned char>(*value)) &&
+            told_.is_new(std::string(level) + '=' + value))
+            refused_(level, value);
+        set(level, is_default ? "0" : value);
+    }
     thread_.load(application, is_default);
 }
 
@@ -92,7 +124,7 @@ bool ThreadOptions::set(const std::string& path, const char* value) {
     const auto is = [&path](const char* name) { return !safe_stricmp(path.c_str(), name); };
     if (is("debug")) return debug_ = std::atoi(value), true;
     if (is("verbose")) return SetAppVerboseLevel(std::atoi(value)), true;
-    if (is("polldbthread") || is("assumesigchldnowait")) return true;  // only the start asks for them
+    if (std::any_of(std::begin(only_at_start), std::end(only_at_start), is)) return true;
     return thread_.setPropertyValue(path.c_str(), value) >= property_same;
 }
 
@@ -100,6 +132,14 @@ void ThreadOptions::onError(GPropertyList& owner, PropertyResult result, const s
                             const std::string& value) {
     if (result != property_refused) return;  // the section also holds what is no option of the tree
     const std::string path = (owner.getPath() + '/' + name).substr(thread_.getPath().size() + 1);
-    told_.insert(path + '=' + value);
-    if (!told_before_.contains(path + '=' + value)) refused_(path, value);
+    if (told_.is_new(path + '=' + value)) refused_(path, value);
+}
+
+std::vector<std::string> ThreadOptions::names() {
+    const ThreadOptions all(nullptr);
+    Names names(all.thread_);
+    all.thread_.write(names);
+    names.found.insert(names.found.end(), std::begin(levels), std::end(levels));
+    names.found.insert(names.found.end(), std::begin(only_at_start), std::end(only_at_start));
+    return std::move(names.found);
 }

@@ -6,9 +6,11 @@
 
 #include <climits>
 #include <functional>
-#include <set>
+#include <string>
+#include <vector>
 
 #include "database/options/properties.h"
+#include "foundation/threads/told_once.h"
 
 // From 1 on the thread logs more of what it does. One level for the process.
 int GetAppVerboseLevel();
@@ -63,6 +65,7 @@ public:
     // Takes what an application's options name, or gives it its default. All else stays.
     void load(const TKVList* application, bool is_default = false);
     bool set(const std::string& path, const char* value);  // false: unknown, or refused
+    static std::vector<std::string> names();  // paths of all that section "TarnwickThread" may have
 
     TarnwickOptions& tarnwick() const { return tarnwick_; }
     int debug() const { return debug_; }  // developer's traces up to this level
@@ -72,7 +75,7 @@ private:
                  const std::string& value) override;
 
     const Refused refused_;
-    std::set<std::string> told_, told_before_;  // by this load, and by the last
+    ToldOnce told_;
     GPropertyList& thread_ = add<GPropertyList>("TarnwickThread");
     TarnwickOptions& tarnwick_ = thread_.add<TarnwickOptions>();
     int debug_ = 0;
