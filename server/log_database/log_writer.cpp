@@ -14,7 +14,6 @@ constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds
 constexpr auto sample_period = std::chrono::seconds(1);
 constexpr auto period_after_loss = std::chrono::seconds(60);  // a sample may be what ends the connection
 constexpr auto longest_in_vain = std::chrono::seconds(30);    // only new sessions see a user's new settings
-constexpr int largest_id_range = 10'000;
 constexpr size_t largest_transaction = 2'000'000;  // bytes of records
 constexpr size_t bound_bytes = 100'000;            // the database works on these while we prepare the next
 
@@ -131,7 +130,7 @@ bool LogWriter::prepare(Binding& binding, const std::string& statement, std::spa
 // always held in reserve.
 bool LogWriter::reserve_ids(size_t count) {
     if (range_ids_.ranges() > 0 && range_ids_.left() < count)
-        id_range_ = std::min(id_range_ + id_range_ * settings_.id_range_growth / 100, largest_id_range);
+        id_range_ = grown_range(id_range_, settings_.id_range_growth);
     while (range_ids_.left() < count || range_ids_.ranges() < 2) {
         connection_->call(statements_->range_call(id_range_));
         const Answer answer = wait();

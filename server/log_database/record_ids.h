@@ -1,6 +1,7 @@
 // The ids that rows get.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <ctime>
 #include <deque>
@@ -30,6 +31,12 @@ private:
     time_t second_;
     unsigned used_ = numbers;  // begins with the next second
 };
+
+// How large the next range is to be when the last one was too small.
+inline int grown_range(int size, int percent) {
+    constexpr int largest = 10'000;
+    return std::min(size + std::max(size * percent / 100, percent > 0 ? 1 : 0), largest);
+}
 
 // Those of schema 8.0, which the database hands out in ranges.
 class RangeIds {

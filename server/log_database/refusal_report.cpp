@@ -11,17 +11,13 @@ RefusalReport::~RefusalReport() {
 }
 
 void RefusalReport::refused() {
-    if (Clock::now() >= next_alarm_) give_alarm();  // single refused records may come all the time
-}
-
-void RefusalReport::give_alarm() {
-    if (std::exchange(is_alarm_given_, true)) return;
-    next_alarm_ = Clock::now() + period;
-    alarm_(11052, "Insertion of log message into the log database failed.");
+    is_over_ = false;
+    if (!std::exchange(is_alarm_given_, true))
+        alarm_(11052, "Insertion of log message into the log database failed.");
 }
 
 void RefusalReport::takes_nothing(const std::string& reason) {
-    give_alarm();
+    refused();
     if (Clock::now() < next_reason_) return;
     next_reason_ = Clock::now() + period;
     events().message(11005, reason.c_str());
@@ -29,8 +25,15 @@ void RefusalReport::takes_nothing(const std::string& reason) {
 
 void RefusalReport::stored() {
     next_reason_ = {};
-    if (std::exchange(is_alarm_given_, false))
-        alarm_(11053, "Insertion of log message succeed, recovered from previous failure.");
+    is_over_ = true;
+    take_back_alarm();
+}
+
+// When they come too often, the alarm stays for the rest of the minute.
+void RefusalReport::take_back_alarm() {
+    if (!is_alarm_given_ || !is_over_ || !alarms_.happened()) return;
+    is_alarm_given_ = false;
+    alarm_(11053, "Insertion of log message succeed, recovered from previous failure.");
 }
 
 void RefusalReport::set_aside(const TLogMessage& record, const std::string& reason) {
@@ -42,6 +45,7 @@ void RefusalReport::set_aside(const TLogMessage& record, const std::string& reas
 
 void RefusalReport::tell_rest() {
     tell_more(aside_.happened(0));
+    take_back_alarm();
 }
 
 void RefusalReport::tell_more(int count) const {

@@ -24,12 +24,14 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    void give_alarm();
+    void take_back_alarm();
     void tell_more(int count) const;
 
     const Alarm alarm_;
     bool is_alarm_given_ = false;  // and not taken back
-    Clock::time_point next_alarm_, next_reason_;
+    bool is_over_ = false;         // what it was given for
+    Seldom alarms_{10};
+    Clock::time_point next_reason_;
     Seldom aside_{100};
     std::string reason_;  // of the last one set aside
 };

@@ -21,4 +21,23 @@ TEST(RefusalReport, CountsWhatItNoLongerNamesAndTellsThatAtTheEnd) {
     EXPECT_THAT(log, testing::HasSubstr(" 50 more log records are set aside"));
 }
 
+// As each of them may be another fault; but they don't flood anybody, and the last that is heard is true.
+TEST(RefusalReport, EachFailureHasItsAlarm) {
+    std::vector<int> alarms;
+    RefusalReport report([&](int event, const char*) { alarms.push_back(event); });
+    for (int i = 0; i < 4; i++) {
+        report.refused();
+        report.refused();
+        report.stored();
+        report.stored();
+    }
+    EXPECT_THAT(alarms, testing::ElementsAre(11052, 11053, 11052, 11053, 11052, 11053, 11052, 11053));
+    for (int i = 0; i < 1000; i++) {
+        report.refused();
+        report.stored();
+    }
+    EXPECT_LT(alarms.size(), 100u);
+    EXPECT_EQ(alarms.back(), 11052);
+}
+
 }  // namespace
