@@ -32,23 +32,18 @@ long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* clu
 
 // Without the option the level stays, but when it goes away everything is traced.
 void CGQVLogSystem::follow_debug_level(const kv_list* options) {
-    const char* text = TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), "debug_level");
+    const char* text = TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), debug_level_option);
     const auto now = text ? std::optional<std::string>(text) : std::nullopt;
     if (std::exchange(debug_level_, now) == now) return;
     const TGQVLogTraceLevel level = text ? decode_trace_level(text) : TL_LOW;
     set_trace_level(level);
-    if (level == TL_NO && *now != "0") tell_wrong_option("debug_level", text, "0");
+    if (level == TL_NO && *now != "0") tell_wrong_option(debug_level_option, text, "0");
 }
 
 void CGQVLogSystem::tell_wrong_option(const std::string& name, const std::string& value,
                                       const std::string& taken) {
-    const std::string text =
-        "Option '" + name + "' can't have the value '" + value + "'; it counts as " + taken;
-    {
-        const std::lock_guard guard(wrong_options_lock_);
-        if (!wrong_options_.insert(text).second) return;
-    }
-    message(4106, text.c_str());
+    message(4106,
+            ("Option '" + name + "' can't have the value '" + value + "'; it counts as " + taken).c_str());
 }
 
 TGQVLogTraceLevel CGQVLogSystem::decode_trace_level(const char* text) {

@@ -4,15 +4,15 @@
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "logging/log_server.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
+
+constexpr char debug_level_option[] = "debug_level";  // of section "messages"
 
 class CGQVLogSystem : public CGLogServer {
 public:
@@ -31,7 +31,7 @@ public:
     // How they get there; said before other threads start.
     void send_own_events_with(std::function<void(int id, const char* text)> send) { send_ = std::move(send); }
 
-    // A value that an option can't have, and what counts in its place: each is told once. Any thread.
+    // A value that an option can't have, and what counts in its place.
     void tell_wrong_option(const std::string& name, const std::string& value, const std::string& taken);
 
 private:
@@ -40,8 +40,6 @@ private:
     std::function<void(int id, const char* text)> send_ = [](int, const char*) {};
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
     std::optional<std::string> debug_level_;  // the option, as seen last
-    std::mutex wrong_options_lock_;
-    std::set<std::string> wrong_options_;  // as they were told
 };
 
 // An own event as the hub message that subscribers get; empty when it can't be packed.

@@ -27,11 +27,13 @@ constexpr auto first_retry_time = milliseconds(1000), longest_retry_time = milli
 constexpr auto last_answers_time = milliseconds(1000), limit_period = milliseconds(1000);
 constexpr auto failure_period = std::chrono::minutes(1);
 
-std::string text_of(const TKVList* list) {
-    char* made = list ? TKVListToString(list) : nullptr;
+std::string take_text(char* made) {
     std::string copy = text(made);
     free(made);
     return copy;
+}
+std::string text_of(const TKVList* list) {
+    return take_text(list ? TKVListToString(list) : nullptr);
 }
 
 // What the hub tells of its own storage, in its log and to its subscribers.
@@ -46,6 +48,17 @@ int port_for(const CfgConnInfo* connection, const CfgApplication* server) {
     const int number = port ? port_number(port->port) : 0;
     ConfFreeServerPortInfo(port);
     return number;
+}
+
+// What the connection to an outside access server is made with; nothing when some of it is malformed.
+XKVListOwner parameters_for(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server) {
+    XKVListOwner parameters(XKVListCreate());
+    const int error =
+        ConfPrepareClient(settings.application.get(), settings.host.get(),
+                          connection_to(settings.application.get(), settings.access_point->DBID),
+                          server.application.get(), server.host.get(), 0, nullptr, parameters.get());
+    if (error != CFGNoError) parameters.reset();
+    return parameters;
 }
 
 int postgresql_port() {
@@ -98,6 +111,7 @@ private:
     void serve_workers(const LogDatabaseSettings& settings);
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
+    void tell_cause(const char* name, const char* host, int port, const std::string& reason);
     void tell_failure(const char* name, const char* host, int port, const std::string& reason);
     bool may_tell(const std::string& failure);
 
@@ -135,9 +149,13 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabase
                               options_.id_range_growth, options_.log_queue_response})
         all += ' ' + std::to_string(option);
     if (now.access_point) all += text_of(now.access_point->userProperties);
-    for (const auto& server : now.servers)
+    for (const auto& server : now.servers) {
         all += ' ' + std::to_string(server.application->DBID) + ' ' + text(server.host->name) + ' ' +
                text(server.application->serverInfo->port);
+        if (options_.dbthread) continue;
+        if (const XKVListOwner parameters = parameters_for(now, server))
+            all += take_text(XKVListToString(parameters.get()));
+    }
     if (all == connection_settings_) return;
     connection_settings_ = all;
     has_changed_ = true;
@@ -175,7 +193,7 @@ void LogDatabase::Thread::run() {
         }
         serve_workers(settings);
         if (settings.servers.empty())
-            tell_failure("", "", 0, "the application needs a connection to one, an application of type 8");
+            tell_cause("", "", 0, "the application needs a connection to one, an application of type 8");
         for (const auto& server : settings.servers)
             if (!must_end()) serve(settings, server);
         pause(retry_time_);
@@ -212,7 +230,7 @@ void LogDatabase::Thread::serve_workers(const LogDatabaseSettings& settings) {
         DInitTarnwickThread(events().get_handler(), options.get());
     }
     worker_options_ = std::move(options);
-    for (const auto& [name, option] : {std::pair{"debug", "x-dblib-debug"}, {"verbose", "x-dblib-sql"}})
+    for (const auto& [option, name] : database_log_options)
         if (const char* value = CGCfgApplication::GetCfgKVListStr(own, "log", option))
             DSetThreadOption(nullptr, name, value);
 }
@@ -239,9 +257,10 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
 
     XKVListOwner parameters;
     if (!options_.dbthread) {
-        parameters.reset(XKVListCreate());
-        ConfPrepareClient(settings.application.get(), settings.host.get(), link, server.application.get(),
-                          server.host.get(), 0, nullptr, parameters.get());
+        parameters = parameters_for(settings, server);
+        if (!parameters)  // without them the password might go in clear to whoever answers
+            return tell_failure(name, host, port,
+                                "its port or the parameters of the connection are malformed");
     }
     events().message(4500, "Tarnwick", name, host, port);
     AccessConnection connection(*this, options_.log_queue_response);
@@ -272,9 +291,14 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     tell(11051, "Connection with DB Cluster lost.");
 }
 
+void LogDatabase::Thread::tell_cause(const char* name, const char* host, int port,
+                                     const std::string& reason) {
+    if (may_tell(name + reason)) events().message(4502, "Tarnwick", name, host, port, reason.c_str());
+}
+
 void LogDatabase::Thread::tell_failure(const char* name, const char* host, int port,
                                        const std::string& reason) {
-    if (may_tell(name + reason)) events().message(4502, "Tarnwick", name, host, port, reason.c_str());
+    tell_cause(name, host, port, reason);
     tell(11051, "Connection with DB Cluster lost.");
 }
 
@@ -294,10 +318,14 @@ LogDatabase::~LogDatabase() = default;
 void LogDatabase::follow(LogDatabaseSettings now) {
     options_ = read_log_database_options(*now.application, options_);
     const bool is_on = options_.db_storage == 1, is_off = options_.db_storage == 0;
-    if (thread_)
+    if (thread_) {
         thread_->follow(now, options_);
-    else if (is_on || (is_off && has_files(*now.application)))
+    } else if (is_on || (is_off && has_files(*now.application))) {
         thread_ = std::make_unique<Thread>(now, options_);
+    } else if (!is_off && !are_files_told_ && has_files(*now.application)) {
+        are_files_told_ = true;
+        events().message(11021);
+    }
     is_on_ = is_on;
 }
 

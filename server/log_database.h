@@ -43,9 +43,10 @@ public:
 
 private:
     class Thread;
-    LogDatabaseOptions options_{.db_storage = LogDatabaseOptions::undecided};
+    LogDatabaseOptions options_;
     std::unique_ptr<Thread> thread_;   // from the first time that storage is on, or old records are to go
     std::atomic<bool> is_on_ = false;  // and the thread is there
+    bool are_files_told_ = false;      // those that wait for a decision
 };
 
 LogDatabase& log_database();

@@ -10,16 +10,13 @@
 
 void CGQVFilterManager::ApplicationOptionsChanged(const TKVList* options) {
     blocked_.clear();
-    std::set<std::string> unknown;
+    told_.next_look();
     const TKVList* section = TKVListGetListValueU(options, "db-filter");
     for (const TKVPair* option = section ? section->list : nullptr; option; option = option->kv_next) {
-        if (option->key[0] == '#' || read(*option)) continue;
-        unknown.insert(option->key);
-        if (unknown_.contains(option->key)) continue;
+        if (option->key[0] == '#' || read(*option) || !told_.is_new(option->key)) continue;
         events().printf("Unknown option key='%s'\n", option->key);
         events().message(4105, option->key);
     }
-    unknown_ = std::move(unknown);
 }
 
 // False for a key that is none.
@@ -48,6 +45,8 @@ bool CGQVFilterManager::read(const TKVPair& option) {
 void CGQVFilterManager::ParseAndSetMessages(TFilterType type, long key, const char* value,
                                             const char* option) {
     constexpr char separators[] = ",; \t";
+    std::string taken;
+    bool is_wrong = false;
     for (const char* at = value; at && *(at += std::strspn(at, separators));) {
         if (isdigit(static_cast<unsigned char>(*at))) {
             char* end;
@@ -56,16 +55,21 @@ void CGQVFilterManager::ParseAndSetMessages(TFilterType type, long key, const ch
             if (number == 0) continue;
             events().printf("Add message filter %d,%ld,%ld\n", type, key, number);
             blocked_.insert({type, key, number});
-        } else if (isalpha(static_cast<unsigned char>(*at))) {
-            events().printf("Unsupported value='%s' for log filter option '%s' \n", value, option);
-            return;
-        } else {
-            const size_t length = std::strcspn(at, separators);
-            events().printf("Incorrect value for log filter option. Ignoring value ['%s']\n",
-                            std::string(at, length).c_str());
-            at += length;
+            taken += (taken.empty() ? "" : ",") + std::to_string(number);
+            continue;
         }
+        is_wrong = true;
+        if (isalpha(static_cast<unsigned char>(*at))) {
+            events().printf("Unsupported value='%s' for log filter option '%s' \n", value, option);
+            break;
+        }
+        const size_t length = std::strcspn(at, separators);
+        events().printf("Incorrect value for log filter option. Ignoring value ['%s']\n",
+                        std::string(at, length).c_str());
+        at += length;
     }
+    if (is_wrong && told_.is_new(std::string(option) + '=' + value))
+        events().tell_wrong_option(option, value, taken.empty() ? "no number" : taken);
 }
 
 bool CGQVFilterManager::isMessageDisabled(const TLogMessage& message) const {

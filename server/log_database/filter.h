@@ -8,12 +8,12 @@
 #include <tuple>
 
 #include "foundation/lists/kvlist.h"
+#include "foundation/threads/told_once.h"
 #include "logging/log_record.h"
 
 class CGQVFilterManager {
 public:
-    // Replaces the whole filter. What can't be understood is left out, and a key that is none told in the
-    // log, once.
+    // Replaces the whole filter. What can't be understood is left out, and told in the log, once.
     void ApplicationOptionsChanged(const TKVList* options);
 
     bool isMessageDisabled(const TLogMessage& message) const;
@@ -25,5 +25,5 @@ private:
     void ParseAndSetMessages(TFilterType type, long key, const char* value, const char* option);
 
     std::set<std::tuple<TFilterType, long, long>> blocked_;  // whose messages, and which number
-    std::set<std::string> unknown_;                          // keys in the present options
+    ToldOnce told_;
 };

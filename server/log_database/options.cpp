@@ -10,6 +10,7 @@
 #include <string_view>
 #include <system_error>
 
+#include "foundation/threads/told_once.h"
 #include "server/application.h"
 #include "server/events.h"
 
@@ -21,8 +22,9 @@ constexpr struct Setting {
     long LogDatabaseOptions::*value;
     long lowest, highest;
     bool is_switch = false;
+    bool is_kept = false;  // when it is gone
 } settings[] = {
-    {"db_storage", &LogDatabaseOptions::db_storage, 0, 1, true},
+    {"db_storage", &LogDatabaseOptions::db_storage, 0, 1, true, true},
     {"dbthread", &LogDatabaseOptions::dbthread, 0, 1, true},
     {"db_binding", &LogDatabaseOptions::db_binding, 0, 1, true},
     {"lmid-range", &LogDatabaseOptions::id_range, 1, 10000},
@@ -52,18 +54,30 @@ std::optional<long> read(const Setting& setting, std::string_view text) {
 
 LogDatabaseOptions read_log_database_options(const CfgApplication& application,
                                              const LogDatabaseOptions& before) {
+    static ToldOnce told;
+    told.next_look();
     LogDatabaseOptions options;
     for (const Setting& setting : settings) {
         long& option = options.*setting.value;
         const char* text = CGCfgApplication::GetCfgKVListStr(application.options, "messages", setting.name);
-        if (!text) continue;
+        if (!text) {
+            if (setting.is_kept) option = before.*setting.value;
+            if (setting.is_kept && option == 1 && told.is_new(setting.name)) events().message(11020);
+            continue;
+        }
         const std::optional<long> value = read(setting, text);
         const bool fits = value && *value >= setting.lowest && *value <= setting.highest;
         if (fits) option = *value;
         if (!value) option = before.*setting.value;
-        if (!fits)
+        if (!fits && told.is_new(std::string(setting.name) + '=' + text))
             events().tell_wrong_option(setting.name, text,
                                        setting.is_switch ? switches[0][option == 1] : std::to_string(option));
     }
     return options;
+}
+
+std::vector<std::string_view> log_database_option_names() {
+    std::vector<std::string_view> names;
+    for (const Setting& setting : settings) names.push_back(setting.name);
+    return names;
 }

@@ -16,7 +16,7 @@ LogDatabaseOptions read(const char* options, const LogDatabaseOptions& before) {
 }
 
 TEST(LogDatabaseOptions, WhatCannotBeReadChangesNothing) {
-    const LogDatabaseOptions start{.db_storage = LogDatabaseOptions::undecided};
+    const LogDatabaseOptions start;
     EXPECT_EQ(read(R"("db_storage"="ture")", start).db_storage, LogDatabaseOptions::undecided);
     const LogDatabaseOptions on =
         read(R"("db_storage"="Yes", "log-queue-size"="500", "lmid-range"="7")", start);
@@ -29,7 +29,15 @@ TEST(LogDatabaseOptions, WhatCannotBeReadChangesNothing) {
     EXPECT_EQ(misspelt.db_storage, 1);
     EXPECT_EQ(misspelt.log_queue_size, 500);
     EXPECT_EQ(misspelt.id_range, 2500) << "out of range";
-    EXPECT_EQ(read("", on).db_storage, 0) << "absent";
+    EXPECT_EQ(read("", on).log_queue_size, 0) << "absent";
+}
+
+// Off deletes what waits: that takes more than a line that is gone, or misspelt.
+TEST(LogDatabaseOptions, OnlyAWordSwitchesStorageOff) {
+    const LogDatabaseOptions on = read(R"("db_storage"="on")", {});
+    EXPECT_EQ(read("", {}).db_storage, LogDatabaseOptions::undecided);
+    EXPECT_EQ(read(R"("db_storge"="on")", on).db_storage, 1);
+    EXPECT_EQ(read(R"("db_storage"="off")", on).db_storage, 0);
 }
 
 }  // namespace
