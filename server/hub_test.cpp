@@ -343,6 +343,34 @@ void make_key(const string& file) {
     ASSERT_EQ(system(command.c_str()), 0);
 }
 
+// What is wrong with the options is told once, not again with each change of others.
+TEST_F(HubTest, TellsOnceWhatIsWrongWithItsOptions) {
+    const string key = folder + "/key.pem";
+    make_key(key);
+    const string wrong =
+        "options#messages#db_storage=on\noptions#messages#db_bindin=on\noptions#log#buffering=maybe\n"
+        "options#common#rebind-delay=abc\noptions#db-filter#block-messages=5,abc\n"
+        "options#TarnwickThread#debug=much\n"
+        "portInfos#second#transportParams=tls=1;tls-target-name-check=hots;certificate=" +
+        key + '\n';
+    const string told[] = {"'db_binding' may be meant",
+                           "'buffering' can't have the value 'maybe'",
+                           "'rebind-delay' can't have the value 'abc'",
+                           "'block-messages' can't have the value '5,abc'; it counts as 5",
+                           "'TarnwickThread':'debug' = 'much'",
+                           "'tls-target-name-check' can't have the value 'hots'"};
+    for (int change = 0; change < 3; change++) {
+        const int second = free_port();
+        configure(wrong + "options#TarnwickThread#any=" + std::to_string(change) +
+                  "\nportInfos#second#port=" + std::to_string(second) + '\n');
+        service->signal(SIGHUP);
+        EXPECT_TRUE(hub_says("Clients can connect on port " + std::to_string(second)));
+        for (const string& each : told) EXPECT_TRUE(hub_says(each));
+    }
+    end_hub();
+    for (const string& each : told) EXPECT_EQ(log().find(each), log().rfind(each)) << each;
+}
+
 string with_log_to(int hub_port, const string& folder, const string& transport = "") {
     return "options#log#standard=stdout,network\noptions#log#spool=" + folder +
            "\nappServerDBIDs#3#id=default\n" + transport +
@@ -378,6 +406,31 @@ TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
     const auto above = hub_with(key);
     EXPECT_TRUE(wait_until([&] { return above->said(registration); })) << log();
     EXPECT_FALSE(impostor->said(registration));
+}
+
+// A password that goes there in clear shouldn't do so any longer than it has to.
+TEST_F(HubTest, ConnectsToItsDatabaseAnewWhenTheParametersChange) {
+    const string storage = "options#messages#db_storage=on\noptions#messages#dbthread=off\n";
+    configure(storage);
+    service->signal(SIGHUP);
+    EXPECT_TRUE(hub_says("the application needs a connection to one"));
+
+    const string key = folder + "/key.pem";
+    make_key(key);
+    StandInHub access;
+    for (const string& change : {string("appServerDBIDs#3#id=default\n"),
+                                 "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n',
+                                 "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key +
+                                     "\noptions#security#certificate=" + key + '\n'}) {
+        configure(storage + change +
+                  "[application 3]\nname=Access\ntype=8\nisServer=2\nserverInfo#hostDBID=1\n"
+                  "userProperties#default#dbengine=postgre\nserverInfo#port=" +
+                  std::to_string(access.port()) + '\n');
+        service->signal(SIGHUP);
+        ASSERT_TRUE(wait_until([&] { return access.has_visitor(); })) << change << log();
+        access.accept();
+    }
+    EXPECT_THAT(log(), Not(HasSubstr("DB Cluster lost"))) << "there was none";
 }
 
 TEST_F(HubTest, ForwardsWhileItHasNoDescriptorLeftForAnythingNew) {

@@ -10,6 +10,7 @@
 #include "server/access_server.h"
 #include "server/events.h"
 #include "server/log_database.h"
+#include "server/misspelt_options.h"
 #include "server/versions.h"
 
 namespace {
@@ -167,7 +168,14 @@ void CGServerManager::register_timer(unsigned long msec, unsigned long arg, CGTi
     });
 }
 
+void CGServerManager::tell_misspelt_options() {
+    misspelt_options_.next_look();
+    for (const std::string& fault : misspelt_options(application_->options))
+        if (misspelt_options_.is_new(fault)) events().message(4106, fault.c_str());
+}
+
 void CGServerManager::objects_changed() {
+    tell_misspelt_options();
     LogDatabaseSettings now = find_access_server(*this, application_, host_);
     if (has_read_all()) database_ = std::move(now);
     database_.application = application_;

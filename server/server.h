@@ -5,6 +5,7 @@
 #include <list>
 
 #include "connection/loop.h"
+#include "foundation/threads/told_once.h"
 #include "server/clients/listener.h"
 #include "server/configuration.h"
 #include "server/log_database.h"
@@ -36,10 +37,12 @@ private:
     int SVKChangeRunmode(int newmode);
     void own_objects_changed() override { listener_.follow(host_, application_); }
     void objects_changed() override;
+    void tell_misspelt_options();
 
     Loop loop_;  // the main thread's
     std::atomic<bool> is_started_ = false;
     std::list<Timer> timers_;  // that others asked for
     CGQVNetListener listener_;
     LogDatabaseSettings database_;  // as it was told last
+    ToldOnce misspelt_options_;
 };
