@@ -97,8 +97,17 @@ Owner CGCfgConnection::read(int type, unsigned long dbid) {
     read_.emplace(type, dbid);
     unsigned long error = 0;
     Owner object = read_by_dbid<Owner>(GetHandle(), type, dbid, &error);
+    tell_wrong_key(error);
     if (error || !GetHandle()) has_read_all_ = false;
     return object;
+}
+
+// An object that can't be read has a password that we can't.
+void CGCfgConnection::tell_wrong_key(unsigned long error) const {
+    const auto* server = static_cast<const CGCfgClusterServer*>(cluster_->get_current_server());
+    if (error == CFGObjectPackingError && server)
+        events().message(4502, "Kestrin", server->name(), server->get_host(), server->get_port(),
+                         "its objects cannot be read; is VTRX_CFG_KEY its key?");
 }
 
 ApplicationOwner CGCfgConnection::GetCfgApplication(unsigned long dbid) {
@@ -149,7 +158,8 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
     TKVListAddInt(filter.get(), "app_type", info_.type);
     unsigned long error = 0;
     application_ = read_first<ApplicationOwner>(GetHandle(), CFGApplication, filter.get(), &error);
-    if (!application_) events().message(10054, info_.appName.c_str(), info_.type);
+    tell_wrong_key(error);
+    if (!application_ && !error) events().message(10054, info_.appName.c_str(), info_.type);
     if (error) {
         trace_error("Cannot read the application", error);
         cluster_->disconnect();

@@ -51,6 +51,7 @@ private:
 
     unsigned long ConnectToConfiguration();
     unsigned long connection_error() const;
+    void tell_wrong_key(unsigned long error) const;
     void ReConnect(int delay);
     void subscribe(int type);
     void ask_for_life();

@@ -50,6 +50,7 @@ public:
 
     unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
     void setServerName(const std::string& name);
+    const char* name() const { return name_.c_str(); }
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
 
 private:
