@@ -187,28 +187,38 @@ std::optional<std::string> LogQueue::read(const SpoolFile*& file) {
     if (!records) return std::nullopt;
     const std::string damage = take_out_damage(*records);
     if (!records->empty() && damage.empty()) return records;
-    damaged_files_++;
     mend(file, *records, damage);
     return file ? std::move(records) : std::nullopt;
+}
+
+// What of a file is no record goes to another one, which no queue looks for.
+static bool keep_damage(const std::string& damage, const std::string& file, const std::string& rest) {
+    unlink(rest.c_str());  // a piece, if the process died while it wrote it
+    SpoolWriter out(rest.c_str());
+    out.write(damage.data(), damage.size());
+    if (out.close()) return true;
+    unlink(rest.c_str());
+    return link(file.c_str(), rest.c_str()) == 0;  // a full disk still has room for another name of the whole
 }
 
 // Leaves the sound records in the queue, and keeps what a power failure has made of the others.
 void LogQueue::mend(const SpoolFile*& file, const std::string& records, const std::string& damage) {
     const std::string path = file->path, rest_path = path + ".damaged";
-    const bool may_tell = damage_.happened() > 0;
+    const size_t count = count_spool_records(records);
+    // One that a full disk left as it was is met twice.
+    const auto known = counts_.find(file);
+    const bool is_new = known == counts_.end() || known->second != count;
+    if (is_new) damaged_files_++;
+    const bool may_tell = is_new && damage_.happened() > 0;
     counts_.erase(file);
     if (records.empty() && damage.find_first_not_of('\0') == std::string::npos) {
         if (may_tell) events().message(11015, path.c_str());
         files_.remove(*std::exchange(file, nullptr));
         return;
     }
-    SpoolWriter rest(rest_path.c_str());
-    rest.write(damage.data(), damage.size());
-    const bool is_kept = rest.close() || errno == EEXIST;
-    const std::string place =
-        is_kept ? "kept in '" + rest_path + '\'' : std::string("lost: ") + strerror(errno);
-    if (!is_kept) unlink(rest_path.c_str());
-    if (may_tell) events().message(11016, path.c_str(), count_spool_records(records), place.c_str());
+    const std::string place = keep_damage(damage, path, rest_path) ? "kept in '" + rest_path + '\''
+                                                                   : std::string("lost: ") + strerror(errno);
+    if (may_tell) events().message(11016, path.c_str(), count, place.c_str());
     if (records.empty()) {
         files_.remove(*std::exchange(file, nullptr));
         return;

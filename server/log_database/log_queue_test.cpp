@@ -249,6 +249,28 @@ TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
     }
 }
 
+TEST_F(WaitingRecords, LoseNothingOfADamagedFileOnAFullDisk) {
+    string sound;
+    append_spool_record(sound, {string(sizeof(long), 't'), "1"});
+    for (const string& records : {sound, string()}) {
+        {
+            LogQueue queue(name);
+            add(queue, 1, 1);
+            queue.save();
+        }
+        const fs::path file = oldest_file(), rest = file.string() + ".damaged";
+        replace_file(file, records + "damage");
+        replace_file(rest, "dam");  // as the last process was killed
+        {
+            const FullDisk full;
+            LogQueue queue(name);
+            EXPECT_EQ(drain(queue), records.empty() ? Texts{} : Texts{"1"});
+        }
+        EXPECT_THAT(read_whole_file(rest).value_or(""), testing::EndsWith("damage"));
+        fs::remove(rest);
+    }
+}
+
 TEST_F(WaitingRecords, GoBehindTheOthersWhenPostponed) {
     for (const bool has_files : {false, true}) {
         LogQueue queue(name);

@@ -215,9 +215,10 @@ std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatc
         if (!row_.read(record.packed)) continue;
         since = std::min(since, row_.message.timeGenerated);
         until = std::max(until, row_.message.timeGenerated);
-        if (!first) first = row_;
+        if (!first && !filter_.isMessageDisabled(row_.message)) first = row_;
     }
-    // Tables without IDs can't tell: then it got its ID for others.
+    // Tables without IDs can't tell: then it got its ID for others. And where nothing is for the tables, it
+    // doesn't matter.
     if (!first || schema_ == LogSchema::v6x) {
         from.set_in_doubt(batch, {});
         return std::nullopt;

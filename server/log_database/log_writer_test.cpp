@@ -120,8 +120,10 @@ private:
             failed_ = {Answer::refused, database_error::deadLock, "timeout"};
             return;
         }
-        rows.merge(late);  // its key made this one wait
-        if (refuses(row.text)) failed_ = {Answer::refused, 5, "no such text"};
+        if (refuses(row.text))
+            failed_ = {Answer::refused, 5, "no such text"};
+        else
+            rows.merge(late);  // its key made this one wait
         for (const Rows* table : {&rows, &fresh_}) {
             const auto [first, last] = table->equal_range(id);
             const auto is_same = [&](const auto& one) { return one.second.written == row.written; };
@@ -174,6 +176,12 @@ protected:
     }
     void add_numbers(int count) {
         for (int i = 0; i < count; i++) add("record " + std::to_string(i));
+    }
+    void block(const string& events) {
+        const std::unique_ptr<TKVList, decltype(&TKVListFree)> options(
+            TKVListFromString(("(\"db-filter\"=(\"block-messages\"=\"" + events + "\"))").c_str()),
+            TKVListFree);
+        filter.ApplicationOptionsChanged(options.get());
     }
     LogWriter new_writer() {
         return LogWriter(*queue, *set_aside, filter, 1,
@@ -356,6 +364,17 @@ TEST_P(Writing, WaitsForAnOldCommitWhateverTheKey) {
         }
 }
 
+TEST_P(Writing, WaitsForAnOldCommitBehindARecordThatIsNotForTheTables) {
+    block("4001");
+    add("blocked", 4001);
+    add("stored");
+    queue->set_in_doubt(*queue->next()[0], {1'000'000, 1'000'000'000});
+    tables.late.insert({1'000'000, {"stored", "09-09-2001 01:46:40"}});
+    tables.refuses = [](const string& text) { return text == "blocked"; };
+    write();
+    EXPECT_THAT(tables.texts(), testing::ElementsAre("stored"));
+}
+
 TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
     add("blocked later", 4001);
     add_numbers(5);
@@ -367,9 +386,7 @@ TEST_P(Writing, StoresEachRecordOnceThoughTheFilterChanges) {
         tables.requests_left = requests;
     }
     ASSERT_TRUE(tables.was_lost());
-    const std::unique_ptr<TKVList, decltype(&TKVListFree)> options(
-        TKVListFromString("(\"db-filter\"=(\"block-messages\"=\"4001\"))"), TKVListFree);
-    filter.ApplicationOptionsChanged(options.get());
+    block("4001");
     tables.requests_left = 1 << 30;
     write();
     EXPECT_EQ(tables.texts(), added);
