@@ -97,6 +97,7 @@ void LogWriter::find_schema() {
         _traceHigh("Switchover of instances has happened. Trying to get schema version again...\n");
         return connection_->pause(retry_time);
     }
+    if (answer.code == database_error::deadLock) return hold_out(answer.reason);  // that tells no version
     const std::string version = answer.outcome == Answer::done ? connection_->value("PARAM_VALUE") : "";
     schema_ = version == "8.0" ? LogSchema::v80 : version == "7.0" ? LogSchema::v70 : LogSchema::v6x;
     _traceHigh("Using %s Log DB Schema\n", schema_ == LogSchema::v6x ? "6.X" : version.c_str());

@@ -23,7 +23,7 @@ public:
     using Rows = std::multimap<uint64_t, Row>;
     Rows rows;
     Rows late;  // of a transaction whose commit isn't over
-    int lock_timeouts = 0;
+    int lock_timeouts = 0, schema_timeouts = 0;
     using Refuses = std::function<bool(const string& text)>;
     Refuses refuses = [](auto&) { return false; };
     Refuses defers = [](auto&) { return false; };  // refuses once it is asked to check all, or at the commit
@@ -78,6 +78,7 @@ private:
         if (!take_request()) return;
         if (statement.find("PARAM_VALUE") != string::npos) {
             value_ = have_ids ? "8.0" : "";
+            if (schema_timeouts-- > 0) failed_ = {Answer::refused, database_error::deadLock, "timeout"};
         } else if (statement.starts_with("SELECT pg_advisory_xact_lock")) {
             rows.merge(late);  // it waited for the other transaction
         } else if (statement == "SET CONSTRAINTS ALL IMMEDIATE") {
@@ -359,6 +360,7 @@ TEST_P(Writing, WaitsForAnOldCommitWhateverTheKey) {
                 for (uint64_t i = 0; i < added.size(); i++)
                     tables.late.insert({1'000'000 + i, {added[i], "09-09-2001 01:46:40"}});
             tables.lock_timeouts = 2;
+            tables.schema_timeouts = 1;
             write();
             EXPECT_EQ(tables.texts(), added);
         }
