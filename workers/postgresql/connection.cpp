@@ -76,8 +76,11 @@ bool DBConnection::Connect(const char* server, const char* database, const char*
 // Outside of a transaction, since servers before version 14 refuse it.
 void DBConnection::set_up() {
     is_set_up_ = true;
-    // Else the session of a worker that was given up stays for as long as its statement waits for a lock.
-    PQclear(PQexec(connection_.get(), "SET client_connection_check_interval = '1s'"));
+    // Else the session of a worker that was given up stays for as long as its statement waits for a lock, and
+    // that of one whose machine or network is gone keeps its own locks for two hours.
+    for (const char* setting : {"client_connection_check_interval = '1s'", "tcp_keepalives_idle = 60",
+                                "tcp_keepalives_interval = 10", "tcp_keepalives_count = 6"})
+        PQclear(PQexec(connection_.get(), (std::string("SET ") + setting).c_str()));
 }
 
 bool DBConnection::succeeded(const PGresult* result) {
