@@ -37,14 +37,15 @@ struct Course {
         unreadable = 2,  // a trial of what is no log record: when it is sent, it is left out
         refused = 4,     // by the database
         undone = 8,      // at the commit, by a database that had taken all of it
-        lost = 16,       // the connection ended before the commit, or the commit didn't come true
+        lost = 16,       // the connection ended before the commit
         not_taken = refused | undone | lost,
+        lost_commit = 32,  // the connection ended at the commit, which didn't come true
 
         // These are no matter for a judge:
-        stored = 32,
-        left_out = 64,   // nothing of it is for the tables, or it was stored before
-        in_doubt = 128,  // the commit was sent, and not answered
-        not_sent = 256,  // the step is still to be taken
+        stored = 64,
+        left_out = 128,  // nothing of it is for the tables, or it was stored before
+        in_doubt = 256,  // the commit was sent, and not answered
+        not_sent = 512,  // the step is still to be taken
     };
     enum Content {
         several = 1,  // records

@@ -232,7 +232,7 @@ std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatc
     if (answer.outcome != Answer::done) return Result{Course::in_doubt};
     if (!connection_->value("ID").empty()) return Result{Course::left_out};
     from.set_in_doubt(batch, {});
-    return Result{Course::lost};
+    return Result{Course::lost_commit};
 }
 
 // Of the old transaction, which may come true after the question. False: it isn't over, or nobody tells.
@@ -264,7 +264,7 @@ void LogWriter::finish(LogQueue& from, const LogBatch& batch) {
 }
 
 void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result) {
-    const bool is_new = &from == &queue_, is_lost = result.outcome == Course::lost;
+    const bool is_new = &from == &queue_, is_lost = result.outcome & (Course::lost | Course::lost_commit);
     const bool is_refused = result.outcome & (Course::refused | Course::undone);
     if (is_refused && is_new) report_.refused();
     if ((is_refused || is_lost) && !is_new)
@@ -371,7 +371,9 @@ LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
         if (wait().outcome == Answer::lost) answer.outcome = Answer::lost;
     }
     if (answer.outcome == Answer::lost)
-        return {is_taken && schema_ != LogSchema::v6x ? Course::in_doubt : Course::lost};
+        return {!is_taken                   ? Course::lost
+                : schema_ == LogSchema::v6x ? Course::lost_commit  // nobody can tell
+                                            : Course::in_doubt};
     for (LogBatch* batch : batches) from.set_in_doubt(*batch, {});
     return {is_taken ? Course::undone : Course::refused, answer.reason};
 }

@@ -431,4 +431,21 @@ TEST_P(Writing, PassesOverARecordThatEndsEachConnection) {
     EXPECT_EQ(tables.texts(), added);
 }
 
+TEST_P(Writing, KeepsEverythingWhileEachCommitEndsTheConnection) {
+    add_numbers(3);
+    int losses = 50;
+    tables.refuses_commit = [&](const string&) {
+        if (losses > 0) tables.requests_left = 0;
+        return false;
+    };
+    LogWriter writer = new_writer();
+    for (; losses > 0; losses--) {
+        tables.requests_left = 1 << 30;
+        serve(writer);
+    }
+    tables.requests_left = 1 << 30;
+    write_all();
+    EXPECT_EQ(tables.texts(), added);
+}
+
 }  // namespace
