@@ -52,6 +52,10 @@ TEST_F(RefusedBatch, EndsAsItsTrialsTell) {
         {"a commit of several is refused", several, {undone}, Step::halved},
         {"that of a record, which says nothing about it", single, {undone}, Step::waits},
         {"nor about its texts", foreign, {refused, taken, undone}, Step::waits},
+        {"nor does one that ends each connection",
+         single,
+         {lost_commit, lost_commit, lost_commit},
+         Step::waits},
     };
     for (const auto& one : cases) {
         judge = {};
