@@ -151,6 +151,7 @@ TEST_P(Client, LearnsWhatKestrinSaysOfItself) {
     EXPECT_THAT(kestrin.requests,
                 ElementsAre("MSGCFG_GETSERVERPROTOCOL", "MSGCFG_CLIENTREGISTER", "MSGCFG_GETSCHEMAINFO",
                             "MSGCFG_GETOBJECTINFO", "MSGCFG_GETOBJECTINFO"));
+    EXPECT_THAT(printed, Not(HasSubstr("error:")));
 
     EXPECT_EQ(ConfCloseServer(handle), 1);
     EXPECT_EQ(ConfCloseServer(handle), -1);

@@ -291,6 +291,8 @@ int FDPort::Control(int command, void* arg, int size) {
             if (!holds<ConnProtocol*>("class ConnProtocol*", arg, size)) return CONN_ERROR_ARG;
             *static_cast<ConnProtocol**>(arg) = nullptr;
             return CONN_SUCCESS;
+        case PROTOCOL_ADDP_CHECK:  // nothing above has a keep-alive
+            return CONN_SUCCESS;
         default:
             conn_error_line("Control: wrong control command '%d' port\n", command);
             return CONN_ERROR_IOCTL;
