@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <system_error>
 
 #include "configuration/cfgevent.h"
 #include "configuration/items/cfgcopy.h"
@@ -91,10 +93,14 @@ std::optional<std::string> Service::read_changes() const {
 bool Service::keep(const ServedObject& object, const Item& after) const {
     const std::optional<std::string> old = read_changes();
     const std::optional<std::string> text = old ? add_change(*old, object, after.get()) : std::nullopt;
-    constexpr mode_t for_its_owner = 0600;  // passwords may be among them
+    // Passwords may be among them. Whoever edits the file may make it anew, for everybody.
+    constexpr mode_t for_its_owner = 0600;
+    std::error_code error;
+    if (text && std::filesystem::is_regular_file(changes_file(), error))
+        std::filesystem::permissions(changes_file(), std::filesystem::perms(for_its_owner), error);
     if (text && replace_file(changes_file(), *text, for_its_owner) == ReplaceResult::done) return true;
-    const char* const reason = old && !text ? "a line of the file is wrong, or the new value is none for a line"
-                                            : strerror(errno);
+    const char* const reason =
+        old && !text ? "a line of the file is wrong, or the new value is none for a line" : strerror(errno);
     printf("%s: can't keep a change of %s %lu, which is refused: %s\n", changes_file().c_str(),
            object.record().name, object.dbid, reason);
     return false;

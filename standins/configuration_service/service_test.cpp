@@ -361,16 +361,21 @@ TEST(Service, KeepsWhatClientsChange) {
         const size_t at = all.find("version='");
         return all.substr(at, all.find(',', at) - at);
     };
+    const auto rights = [&] { return std::filesystem::status(service.changes()).permissions(); };
+    constexpr auto for_its_owner = std::filesystem::perms(0600);
     {
         Peer author(service);
         log_in(author, utility);
+        EXPECT_THAT(change(author, "secret 1"), HasSubstr("version='secret 1'"));
+        EXPECT_EQ(rights(), for_its_owner);
+        std::filesystem::permissions(service.changes(), std::filesystem::perms(0644));
         EXPECT_THAT(change(author, "secret 2"), HasSubstr("version='secret 2'"));
+        EXPECT_EQ(rights(), for_its_owner);
     }
     service.crash();
     EXPECT_EQ(version(), "version='secret 2'");
     EXPECT_TRUE(service.says("file: the changed [application 101] version counts"));
     EXPECT_THAT(service.output(), Not(HasSubstr("secret 2")));
-    EXPECT_EQ(std::filesystem::status(service.changes()).permissions(), std::filesystem::perms(0600));
 
     Peer author(service), subscriber(service);
     log_in(author, utility);
