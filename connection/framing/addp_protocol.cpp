@@ -15,6 +15,7 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
+#include "foundation/threads/seldom.h"
 
 namespace {
 
@@ -276,8 +277,10 @@ void ConnADDPProtocol::timer_expired() {
     if (left > 0) {
         timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
     } else if (polled_ && may_expect_answer()) {
-        comlib_printf(7041, "ADDP: closing %d - timed out (%d msec), remote socket [%d]\n", GetPortHandle(),
-                      period_, peer_info_);
+        static Seldom losses(100);  // strangers can cause them without end
+        if (losses.happened())
+            comlib_printf(7041, "ADDP: closing %d - timed out (%d msec), remote socket [%d]\n",
+                          GetPortHandle(), period_, peer_info_);
         RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
     } else {
         if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);

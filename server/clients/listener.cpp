@@ -33,27 +33,31 @@ size_t waiting_for(CONN_HANDLE* client) {
     return static_cast<size_t>(unsent) + conn_unacknowledged(number_of(client));
 }
 
+// Any program that finds the port can cause some faults at will, and must not fill the disk.
+std::string told_seldom(Seldom& times, const char* fault) {
+    const int count = times.happened();
+    if (!count) return {};
+    return fault +
+           (count > 1 ? "; " + std::to_string(count - 1) + " others before it are not named" : std::string());
+}
+
 // Why a connection is given up; empty when the client has left, or when that isn't to be told again.
 std::string fault_of_client(const PORT_ERROR_INFO& failure) {
+    static Seldom silent(100), strangers(10);
     switch (failure.perr) {
         case CONN_ERROR_TOO_SLOW:
             return "takes its messages too slowly";
         case CONN_ERROR_TIMEOUT:
-            return "gives no sign of life";
+            return told_seldom(silent, "gives no sign of life");
         case CONN_ERROR_MEMORY:
             if (failure.err == EMFILE) return {};
-            return failure.err == EMSGSIZE
-                       ? "sends a message of more than 16 MB"
-                       : "has long left a message unfinished, and there is no room for more";
+            return told_seldom(strangers, failure.err == EMSGSIZE ? "sends a message of more than 16 MB"
+                                                                  : "has long left a message unfinished, and "
+                                                                    "there is no room for more");
         case CONN_ERROR_PROTOCOL:
-        case CONN_ERROR_SECURITY: {
-            // Any program that finds the port can cause these at will, and must not fill the disk.
-            static Seldom strangers(10);
-            const int count = strangers.happened();
-            if (!count) return {};
-            return (failure.perr == CONN_ERROR_SECURITY ? "fails at TLS" : "sends what is no message") +
-                   (count > 1 ? "; " + std::to_string(count - 1) + " others before it are not named" : "");
-        }
+            return told_seldom(strangers, "sends what is no message");
+        case CONN_ERROR_SECURITY:
+            return told_seldom(strangers, "fails at TLS");
         default:
             return {};
     }
