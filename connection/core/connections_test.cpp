@@ -409,6 +409,7 @@ TEST_P(Connections, TheOldestSilentClientGivesWayToANewOne) {
     const FewDescriptors left(spare);
     late.connect_to(port);
     unread->write(message);
+    silent->write(keep_alive.substr(0, 3));  // gets no answer
     ASSERT_TRUE(poll_until([&] { return silent->at_end(); }));
     late.write(message);
     ASSERT_TRUE(poll_until([&] { return messages == 3; }));

@@ -90,12 +90,15 @@ void ConnLib::accepted(int fd) {
 }
 
 bool ConnLib::fail_silent() {
-    int patience = 100;  // for those whose message may wait to be read: they are looked at again later
-    for (size_t left = newcomers_.size(); left && patience; --left) {
+    int patience = 100;  // for those who have sent more than is read at once: they are looked at again later
+    for (size_t left = newcomers_.size(); left && patience && !newcomers_.empty(); --left) {
         const DescriptorId id = newcomers_.front();
         newcomers_.pop_front();
         const Visit port = find(id);
         if (!port || port->record.conn_bytes_received || port->GetState() == PORT_STATE_ERROR) continue;
+        port->transport().handle_ready(READABLE);  // a message may have arrived
+        if (port->closed()) return true;
+        if (port->record.conn_bytes_received || port->GetState() == PORT_STATE_ERROR) continue;
         if (conn_arrived(id.fd).unread) {
             newcomers_.push_back(id);
             --patience;

@@ -248,10 +248,10 @@ bool FDTCPPort::accept_one() {
     if (why_full(accepted) && lib().fail_silent()) {
         const Descriptor beyond(accepted);
         accepted = fcntl(accepted, F_DUPFD_CLOEXEC, 0);  // to the place that is free now
-        if (!in_use()) {
-            close(accepted);
-            return false;
-        }
+    }
+    if (!in_use()) {
+        close(accepted);
+        return false;
     }
     if (const char* full = why_full(accepted)) {  // at once, so that the peer can try another server
         close(accepted);
