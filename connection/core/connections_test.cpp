@@ -418,6 +418,33 @@ TEST_P(Connections, TheOldestSilentClientGivesWayToANewOne) {
     EXPECT_THAT(errors, ElementsAre(EMFILE));
 }
 
+TEST_P(Connections, ClientsWithoutAMessageLeaveTimeToOthers) {
+    if (GetParam().mode == CONN_NETWORK_THREAD) return;  // whose passes can't be told apart
+    CONNLIB_LIMITS limits{.silent_give_way = true};
+    ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+    const int port = serve(CONN_PROTO_ADDP);
+    size_t clients = 0, messages = 0;
+    react = [&](CONN_EVENT& event) {
+        clients += event.event == CONN_EVENT_ACCEPTED;
+        if (event.event != CONN_EVENT_REQUEST) return;
+        ++messages;
+        usleep(6000);
+    };
+    const std::string message("\0\0\0\1x", 5);
+    const auto member = Peer::connected(port);
+    member->write(message);
+    ASSERT_TRUE(poll_until([&] { return messages == 1; }));
+    const std::unique_ptr<Peer> strangers[] = {Peer::connected(port), Peer::connected(port),
+                                               Peer::connected(port)};
+    ASSERT_TRUE(poll_until([&] { return clients == 4; }));
+
+    for (const auto& stranger : strangers) stranger->write(message);
+    member->write(message);
+    ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+    EXPECT_EQ(messages, 3) << "not the member's and one of theirs";
+    EXPECT_TRUE(poll_until([&] { return messages == 5; }));
+}
+
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
     auto occupant = Peer::listening_apart();

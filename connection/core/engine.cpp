@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <utility>
 
@@ -300,13 +301,31 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     }
     if (result >= CONN_ERROR_INIT) return result;
     now = g_clock64();
+    // Strangers can cost milliseconds each at will, with the start of a TLS handshake. They get a part of
+    // each pass, and are reported again when it is over. No more of them come in than had their turn.
+    using std::chrono::steady_clock;
+    steady_clock::duration left = std::chrono::milliseconds(5);
+    int served = 0;
+    bool all_served = true;
     for (const ReadyDescriptor& each : ready) {
         if (each.id.fd == wake_fd_) continue;
         const Visit port = find(each.id);
         if (!port) continue;  // closed since
         busy = true;
-        handle(*port, each.events, scan);
+        const bool is_stranger = limits.silent_give_way && !port->record.conn_bytes_received &&
+                                 port->GetState() != PORT_STATE_LISTEN;
+        if (!is_stranger) {
+            handle(*port, each.events, scan);
+        } else if (left.count() > 0) {
+            const auto begin = steady_clock::now();
+            handle(*port, each.events, scan);
+            left -= steady_clock::now() - begin;
+            ++served;
+        } else {
+            all_served = false;
+        }
     }
+    most_accepts = all_served ? accepts_of_a_pass : served;
     spare_ready_ = std::move(ready);
     return poller_ ? CONN_SUCCESS : CONN_ERROR_INIT;
 }

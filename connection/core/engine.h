@@ -96,7 +96,9 @@ public:
 
     // ---- clients that have not sent a whole message; kept only where they give way to others ----
     void accepted(int fd);
-    bool fail_silent();  // the oldest of them; false: there is none
+    bool fail_silent();                           // the oldest of them; false: there is none
+    static constexpr int accepts_of_a_pass = 64;  // of each server, so that others get their turn
+    int most_accepts = accepts_of_a_pass;         // fewer while such clients wait for their own turn
 
     // ---- writing to many (writing.cpp) ----
     int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
@@ -225,11 +227,11 @@ private:
 
     std::vector<Slot> table_;
     std::deque<DescriptorId> newcomers_;  // oldest first; some have sent a message or left since
-    std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
-    int wake_fd_ = -1;                // of a multi-threaded instance
-    int waiting_ = 0;                 // threads
-    int asleep_ = 0;                  // those of them that have not noticed the last call to wake up
-    uint64_t wakes_ = 0;              // calls so far
+    std::shared_ptr<Poller> poller_;      // none: not started, or cleaned up
+    int wake_fd_ = -1;                    // of a multi-threaded instance
+    int waiting_ = 0;                     // threads
+    int asleep_ = 0;                      // those of them that have not noticed the last call to wake up
+    uint64_t wakes_ = 0;                  // calls so far
     bool leaving_ = false;
     std::deque<DescriptorId> outputs_;        // connections to write
     std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written

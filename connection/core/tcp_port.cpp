@@ -26,7 +26,6 @@
 namespace {
 
 constexpr size_t least_read = 64 * 1024;  // a block with less room is full
-constexpr int most_accepts = 64;          // a pass, so that others get their turn
 
 // What a connection may write in a pass, and have unsent in the system while its peer has no room.
 struct Share {
@@ -282,7 +281,7 @@ bool FDTCPPort::accept_one() {
 void FDTCPPort::handle_ready(int events) {
     switch (GetState()) {
         case PORT_STATE_LISTEN:
-            for (int i = 0; i < most_accepts && in_use() && accept_one(); ++i) {
+            for (int i = 0; i < lib().most_accepts && in_use() && accept_one(); ++i) {
             }
             return;
         case PORT_STATE_CONNECTING: {
