@@ -369,7 +369,9 @@ struct CONNLIB_LIMITS {
     size_t unfinished = SIZE_MAX;  // all that have begun to arrive; the sender of the oldest: 1001, ENOBUFS
     size_t output = SIZE_MAX;      // all output that waits; who has waited longest: 1028
     size_t spare_files = 0;        // descriptors left to the rest of the process: who comes then is refused
-    bool silent_give_way = false;  // before that, the oldest client without a message fails: 1001, EMFILE
+    // Before that, the oldest client without a message fails: 1001, EMFILE. Those like it share a part of the
+    // time.
+    bool silent_give_way = false;
 };
 
 extern int conn_global_exit;                 // set by ConnDLLCleanup
