@@ -688,6 +688,10 @@ TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {
     send_from_afar(old_client, 15);
     agent.ask_for(APP_RUNMODE_BACKUP);
     agent.ask_for(APP_RUNMODE_PRIMARY);
+    ASSERT_TRUE(wait_until([this] {  // else the new client may still be one of before
+        const string said = log();
+        return said.find("(Primary) mode activated", said.find("(backup) mode activated")) != said.npos;
+    }));
     ASSERT_TRUE(wait_until([this] { return !Client(port).confirm().empty(); }));
     Client new_client(port, 180'000);
     send_from_afar(new_client, 35);
