@@ -91,8 +91,9 @@ KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of
         event.address = std::copy(given.address, given.address + count, addresses_) - count;
     }
     switch (given.event) {
-        case CONN_EVENT_REQUEST:
-            break;  // the connection's queue, which call_kept() names
+        case CONN_EVENT_REQUEST:  // the connection's queue, which call_kept() names
+        case CONN_EVENT_CLOSED:   // a status that stays valid; `size` counts other bytes
+            break;
         case CONN_EVENT_SECURITY_UPGRADED:
             event.data = nullptr;
             break;  // it is gone when the call is over

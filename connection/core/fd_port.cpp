@@ -124,7 +124,7 @@ int FDPort::finish_close(bool tell, size_t given_up) {
     if (patient_) drop_input();
     stop_waiting_for(~0);
     state_ = PORT_STATE_CLOSED;
-    const int status = 0;
+    static constexpr int status = 0;  // the event may have to wait
     const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, given_up, nullptr);
     if (descriptor_.use_count() > 1) descriptor_->end_waits();
     descriptor_.reset();  // only now may its number name a new connection

@@ -3,12 +3,14 @@
 
 #include <atomic>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/options.h"
 #include "connection/testing/application.h"
 
 namespace {
@@ -349,6 +351,49 @@ TEST_F(OneInstance, WhoClosesAConnectionMayHoldALockThatItsCallbackWants) {
     EXPECT_EQ(ConnClose(handle, 0), CONN_SUCCESS);
     hold.unlock();
     join(other);
+}
+
+// Another thread ends the connection while its callback runs, so the last event has to wait.
+TEST_F(OneInstance, SaysHowMuchAConnectionGaveUpAlsoWhenThatHasToWait) {
+    static std::atomic<int> status, given_up;
+    static std::function<void()> work;
+    status = -1;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_CLOSED) {
+            given_up = event->size;
+            status = *static_cast<const int*>(event->data);
+        }
+        if (event->event == CONN_EVENT_TIMER) work();
+        return 0;
+    };
+    const auto peer = Peer::listening();
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", peer->port());
+    CONN_HANDLE* client = nullptr;
+    raw.flags = CONN_ASYNC;
+    conn_set_max_timeout(0);
+    ASSERT_LE(ConnConnect(&raw, on_event, &address, &client), CONN_PENDING);
+    conn_set_max_timeout(60);
+    const std::string more_than_fits(20'000'000, 'x');
+    ASSERT_TRUE(poll_until([&] {
+        return ConnWrite(client, more_than_fits.data(), more_than_fits.size(), nullptr) == CONN_SUCCESS;
+    }));
+    ASSERT_EQ(ConnClose(client, 1), CONN_PENDING);
+
+    work = [&] {
+        auto other = threads(1, [&](int) {
+            Patience patience(30'000);
+            while (ConnIsValidConnection(client) == CONN_SUCCESS && !patience.is_over())
+                ConnIoCtl(client, PORT_CHECK_EXPIRATION, nullptr, 0);
+        });
+        join(other);
+        EXPECT_EQ(status, -1) << "it overtook the callback";
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(client, &event), CONN_SUCCESS);
+    EXPECT_TRUE(poll_until([&] { return status == 0; }));
+    EXPECT_GT(given_up, 10'000'000);
 }
 
 TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {
