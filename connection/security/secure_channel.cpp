@@ -29,7 +29,7 @@ static void tell_unchecked_name(const std::string& check) {
     if (told.is_new(check))
         comlib_printf(4106, "%s",
                       ("Option 'tls-target-name-check' can't have the value '" + check +
-                       "', it can be host; no name is checked where it stands")
+                       "', it can be host; no name is checked where it stands\n")
                           .c_str());
 }
 

@@ -103,6 +103,9 @@ constexpr Setting debug_settings[] = {
     {"conn-debug-api", "-conn-debug-api", "VTRX_CONN_DEBUG_API", "x-conn-debug-api", &conn_debug_api},
 };
 
+std::atomic<int> debug_all_option{unset};
+constexpr Setting debug_all_setting[] = {{.key = "x-conn-debug-all", .value = &debug_all_option}};
+
 constexpr Setting settings[] = {
     {.option = "-conn-reuse",
      .variable = "VTRX_CONN_REUSEADDR",
@@ -303,11 +306,12 @@ void conn_configure(const char* app, kv_list* options, kv_list* anex, const void
     static ToldOnce told;
     told.next_look();
     read_options(debug_settings, options, "log", told);
-    const int all = conn_get_log_option(options, "x-conn-debug-all", -1);
-    if (all > 0)
+    debug_all_option = unset;
+    read_options(debug_all_setting, options, "log", told);
+    if (debug_all_option > 0)
         debug_all();
     else
-        conn_trace_flags = all == 0 ? +CONN_TRACE_ERROR : trace_flags_at_start;
+        conn_trace_flags = debug_all_option == 0 ? +CONN_TRACE_ERROR : trace_flags_at_start;
     conn_update_trace_flags();
 
     conn_request_throttle_limit = default_throttle_limit;
@@ -330,7 +334,7 @@ std::vector<std::string_view> conn_option_names(std::string_view section) {
     std::vector<std::string_view> names;
     for (const Setting& setting : is_log ? std::span<const Setting>(debug_settings) : settings)
         if (setting.key) names.push_back(setting.key);
-    if (is_log) names.push_back("x-conn-debug-all");
+    if (is_log) names.push_back(debug_all_setting->key);
     return names;
 }
 

@@ -111,19 +111,22 @@ void ThreadOptions::load(const TKVList* application, bool is_default) {
     const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
     for (const char* level : levels) {
         const char* value = TKVListGetStringValueU(section, level);
-        if (!value) continue;
-        if (!is_default && !std::isdigit(static_cast<unsigned char>(*value)) &&
-            told_.is_new(std::string(level) + '=' + value))
-            refused_(level, value);
-        set(level, is_default ? "0" : value);
+        if (value) set(level, is_default ? "0" : value);
     }
     thread_.load(application, is_default);
 }
 
 bool ThreadOptions::set(const std::string& path, const char* value) {
     const auto is = [&path](const char* name) { return !safe_stricmp(path.c_str(), name); };
-    if (is("debug")) return debug_ = std::atoi(value), true;
-    if (is("verbose")) return SetAppVerboseLevel(std::atoi(value)), true;
+    if (std::any_of(std::begin(levels), std::end(levels), is)) {
+        if (!std::isdigit(static_cast<unsigned char>(*value)) && told_.is_new(path + '=' + value))
+            refused_(path, value);
+        if (is("debug"))
+            debug_ = std::atoi(value);
+        else
+            SetAppVerboseLevel(std::atoi(value));
+        return true;
+    }
     if (std::any_of(std::begin(only_at_start), std::end(only_at_start), is)) return true;
     return thread_.setPropertyValue(path.c_str(), value) >= property_same;
 }

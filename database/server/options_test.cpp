@@ -59,9 +59,12 @@ TEST_F(ThreadOptionsTest, AreASectionOfTheApplications) {
 }
 
 TEST_F(ThreadOptionsTest, AreRefusedOnceAndAgainAfterACorrection) {
-    for (const char* timeout : {"soon", "soon", "5", "soon"})
+    for (const char* timeout : {"soon", "soon", "5", "soon"}) {
         load("\"tarnwick/reconnect_timeout\"=\"" + std::string(timeout) + '"');
-    EXPECT_THAT(refused, ElementsAre("tarnwick/reconnect_timeout=soon", "tarnwick/reconnect_timeout=soon"));
+        options.set("debug", "much");
+    }
+    EXPECT_THAT(refused, ElementsAre("tarnwick/reconnect_timeout=soon", "debug=much",
+                                     "tarnwick/reconnect_timeout=soon"));
 }
 
 TEST_F(ThreadOptionsTest, StayUntilTheyAreNamed) {

@@ -71,7 +71,9 @@ LogDatabaseOptions read_log_database_options(const CfgApplication& application,
         if (!value) option = before.*setting.value;
         if (!fits && told.is_new(std::string(setting.name) + '=' + text))
             events().tell_wrong_option(setting.name, text,
-                                       setting.is_switch ? switches[0][option == 1] : std::to_string(option));
+                                       option == LogDatabaseOptions::undecided ? "neither on nor off"
+                                       : setting.is_switch                     ? switches[0][option == 1]
+                                                                               : std::to_string(option));
     }
     return options;
 }

@@ -165,7 +165,9 @@ int main(int argc, char** argv) {
     for (const char* each : {"primary", "backup"})
         add_transport(TKVListGetListValue(hubs.get(), each), properties.get());
     setvbuf(stdout, nullptr, _IOLBF, 0);
-    comlib_set_print_func(nullptr, nullptr);
+    comlib_set_print_func(nullptr, [](void*, int event, const char* format, va_list values) {
+        return event ? std::vfprintf(stderr, format, values) : 0;  // no traces
+    });
     ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
     const int result = run(hubs, command, argument);
     ConnCleanup(nullptr);
