@@ -15,7 +15,10 @@ constexpr auto sample_period = std::chrono::seconds(1);
 constexpr auto period_after_loss = std::chrono::seconds(60);  // a sample may be what ends the connection
 constexpr auto longest_in_vain = std::chrono::seconds(30);    // only new sessions see a user's new settings
 constexpr size_t largest_transaction = 2'000'000;  // bytes of records
-constexpr size_t bound_bytes = 100'000;            // the database works on these while we prepare the next
+// In a request, on which the database works while we prepare the next. Larger ones are faster, but where rows
+// take long, a request with many would count as stuck.
+constexpr size_t least_bound_bytes = 10'000, most_bound_bytes = 100'000;
+constexpr std::chrono::duration<double> bound_time(0.5);
 
 void tell_unreadable(std::string_view record) {
     static Seldom unreadable(10);
@@ -46,6 +49,7 @@ bool LogWriter::serve(DatabaseConnection& connection, const LogWriterSettings& s
     range_ids_ = {};
     id_range_ = settings.id_range;
     refuses_foreign_bytes_ = false;
+    bound_bytes_ = least_bound_bytes;
     in_vain_since_ = Clock::now();
     state_ = State::asks_for_schema;
     while (!is_over() && !connection.must_end()) {
@@ -338,10 +342,14 @@ LogWriter::Answer LogWriter::try_row() {
 
 // In one transaction.
 LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& batches) {
-    size_t count = 0;
-    for (const LogBatch* batch : batches) count += count_spool_records(batch->records);
+    size_t count = 0, bytes = 0;
+    for (const LogBatch* batch : batches) {
+        count += count_spool_records(batch->records);
+        bytes += batch->records.size();
+    }
     if (schema_ == LogSchema::v80 && !reserve_ids(count)) return {Course::not_sent};
 
+    const auto start = Clock::now();
     rows_ = 0;
     std::vector<FirstRow> first_rows;
     for (const LogBatch* batch : batches)
@@ -360,6 +368,8 @@ LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
     Answer answer = wait();
     const bool is_taken = answer.outcome == Answer::done;
     if (is_taken) {
+        const double in_time = static_cast<double>(bytes) * (bound_time / (Clock::now() - start));
+        bound_bytes_ = static_cast<size_t>(std::clamp<double>(in_time, least_bound_bytes, most_bound_bytes));
         for (size_t i = 0; i < batches.size(); i++) from.set_in_doubt(*batches[i], first_rows[i]);
         connection_->commit();
         answer = wait();
@@ -420,7 +430,7 @@ void LogWriter::send_row() {
     size_t messages = 0, attributes = 0;
     DGetBindingDataSize(&messages_->rows, &messages);
     DGetBindingDataSize(&attributes_->rows, &attributes);
-    if (messages + attributes > bound_bytes) send_bound_rows();
+    if (messages + attributes > bound_bytes_) send_bound_rows();
 }
 
 void LogWriter::send_bound_rows() {

@@ -94,6 +94,7 @@ private:
     RangeIds range_ids_;
     int id_range_ = 0;
     bool refuses_foreign_bytes_ = false;              // texts that aren't UTF-8 lose theirs from the start
+    size_t bound_bytes_ = 0;                          // in a request; fewer where the database is slow
     std::optional<Clock::time_point> in_vain_since_;  // it takes nothing
 
     // Of the present transaction.
