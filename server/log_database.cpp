@@ -112,7 +112,6 @@ private:
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
     void tell_cause(const char* name, const char* host, int port, const std::string& reason);
-    void tell_failure(const char* name, const char* host, int port, const std::string& reason);
     bool may_tell(const std::string& failure);
 
     void poll(int milliseconds) override;
@@ -251,22 +250,22 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         port = engine == DATABASE_POSTGRESQL ? postgresql_port() : 0;
     }
     if (!LogStatements::knows(engine))
-        return tell_failure(name, host, port,
-                            "its option 'dbengine' is '" + std::string(engine_name) +
-                                "', not oracle, db2, postgre, mssql, sybase or informix");
+        return tell_cause(name, host, port,
+                          "its option 'dbengine' is '" + std::string(engine_name) +
+                              "', not oracle, db2, postgre, mssql, sybase or informix");
 
     XKVListOwner parameters;
     if (!options_.dbthread) {
         parameters = parameters_for(settings, server);
         if (!parameters)  // without them the password might go in clear to whoever answers
-            return tell_failure(name, host, port,
-                                "its port or the parameters of the connection are malformed");
+            return tell_cause(name, host, port, "its port or the parameters of the connection are malformed");
     }
     events().message(4500, "Tarnwick", name, host, port);
     AccessConnection connection(*this, options_.log_queue_response);
     if (!connection.open(settings.application.get(), access_point, parameters.get())) {
-        if (!must_end()) tell_failure(name, host, port, connection.failure());
-        return;
+        if (must_end()) return;
+        tell_cause(name, host, port, connection.failure());
+        return tell(11051, "Connection with DB Cluster lost.");
     }
     events().message(4503, "Tarnwick", name, host, port);
     events().message(4501, name, connection.socket());
@@ -291,15 +290,10 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     tell(11051, "Connection with DB Cluster lost.");
 }
 
+// Why there is no connection. Only one that was tried, or was there, is also told as lost.
 void LogDatabase::Thread::tell_cause(const char* name, const char* host, int port,
                                      const std::string& reason) {
     if (may_tell(name + reason)) events().message(4502, "Tarnwick", name, host, port, reason.c_str());
-}
-
-void LogDatabase::Thread::tell_failure(const char* name, const char* host, int port,
-                                       const std::string& reason) {
-    tell_cause(name, host, port, reason);
-    tell(11051, "Connection with DB Cluster lost.");
 }
 
 // Each reason once a minute, however often we try again.
