@@ -364,7 +364,7 @@ TEST_F(HubTest, TellsOnceWhatIsWrongWithItsOptions) {
         configure(wrong + "options#TarnwickThread#any=" + std::to_string(change) +
                   "\nportInfos#second#port=" + std::to_string(second) + '\n');
         service->signal(SIGHUP);
-        EXPECT_TRUE(hub_says("Clients can connect on port " + std::to_string(second)));
+        EXPECT_TRUE(hub_says("Clients can connect on port " + std::to_string(second) + ", over TLS only"));
         for (const string& each : told) EXPECT_TRUE(hub_says(each));
     }
     end_hub();

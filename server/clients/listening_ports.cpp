@@ -1,11 +1,13 @@
 #include "server/clients/listening_ports.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "configuration/cfgobject.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
+#include "connection/properties.h"
 #include "foundation/text/text.h"
 #include "peers/agent_client.h"
 #include "server/events.h"
@@ -93,7 +95,8 @@ std::string ListeningPorts::open(Port& port) const {
     }
     _traceHigh("QV_NET_LISTENER: Listening port %d has been opened with handle %d\n", port.number,
                number_of(port.handle));
-    events().message(12010, port.number);
+    const bool is_secure = !strcmp(conn_cfg_get_transport_option(port.parameters.get(), "tls", ""), "1");
+    events().message(12010, port.number, is_secure ? ", over TLS only" : "");
     return {};
 }
 
