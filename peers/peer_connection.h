@@ -1,6 +1,6 @@
 // A client's connection to one peer, over which whole messages travel. A peer that vanished without a word is
-// lost after a minute. It works in the connection library of the thread that opens it, belongs to that thread,
-// and has to go before the thread's ConnCleanup.
+// lost after a minute. It works in the connection library of the thread that opens it, belongs to that
+// thread, and has to go before the thread's ConnCleanup.
 #pragma once
 
 #include <cstddef>

@@ -331,7 +331,7 @@ TEST_F(BrisletTest, ChangesAHubThatRuns) {
     };
     ASSERT_TRUE(hub_says("Application started"));
     EXPECT_EQ(run(BRISLET " $IN -a 101 -at 9 -fn options#log#VERBOSE -fv debug "
-                  "-a 101 -at 9 -fn options#messages#Debug-Level -fv 2")
+                          "-a 101 -at 9 -fn options#messages#Debug-Level -fv 2")
                   .code,
               0);
     EXPECT_TRUE(hub_says("Debug level has been set to the value 2"));

@@ -55,9 +55,9 @@ struct Course {
     };
 
     Step step = Step::together;
-    int losses = 0;           // connections that ended over it
-    int faults = 0;           // of its texts: the record was refused, and taken with other letters
-    std::string reason = {};  // why the records themselves were refused last
+    int losses = 0;                     // connections that ended over it
+    int faults = 0;                     // of its texts: the record was refused, and taken with other letters
+    std::string reason = {};            // why the records themselves were refused last
     std::optional<size_t> others = {};  // how many had been stored when its commit was first refused
 };
 

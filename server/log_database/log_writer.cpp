@@ -14,7 +14,7 @@ constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds
 constexpr auto sample_period = std::chrono::seconds(1);
 constexpr auto period_after_loss = std::chrono::seconds(60);  // a sample may be what ends the connection
 constexpr auto longest_in_vain = std::chrono::seconds(30);    // only new sessions see a user's new settings
-constexpr size_t largest_transaction = 2'000'000;  // bytes of records
+constexpr size_t largest_transaction = 2'000'000;             // bytes of records
 // In a request, on which the database works while we prepare the next. Larger ones are faster, but where rows
 // take long, a request with many would count as stuck.
 constexpr size_t least_bound_bytes = 10'000, most_bound_bytes = 100'000;

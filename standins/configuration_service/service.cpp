@@ -92,7 +92,8 @@ bool Service::listen(conn_new_handler_t on_accepted, conn_exception_handler_t on
     return false;
 }
 
-// Clients that have to change to TLS only see that the connection ends. A server of TLS needs the same as they do.
+// Clients that have to change to TLS only see that the connection ends. A server of TLS needs the same as
+// they do.
 void Service::check_security() {
     if (!served_.secure || starts_with_tls_) return;
     const XKVListOwner parameters = connection_parameters(0);
