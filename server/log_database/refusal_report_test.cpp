@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <vector>
+
 #include "configuration/cfglib.h"
 #include "server/events.h"
 

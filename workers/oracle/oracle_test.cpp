@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "database/protocol/protocol.h"
 #include "standins/database_clients/testing.h"
 #include "workers/oracle/connection.h"
