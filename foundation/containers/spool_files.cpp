@@ -166,8 +166,9 @@ void SpoolFiles::fetch_files_of_other_names() {
             found[name].push_back(rest);
     }
     for (const auto& [name, files] : found) {
-        const int lock = is_blocked(name) ? -1 : take_lock(name);
-        if (lock < 0 && !is_blocked(name)) continue;  // a process has them
+        const bool has_no_user = is_blocked(name);
+        const int lock = has_no_user ? -1 : take_lock(name);
+        if (lock < 0 && !has_no_user) continue;  // a process has them
         for (const std::string& rest : files) rename((name + rest).c_str(), (name_ + rest).c_str());
         if (lock >= 0) give_back_lock(name, lock);
     }

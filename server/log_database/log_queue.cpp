@@ -142,13 +142,16 @@ void LogQueue::split(const LogBatch& batch) {
     replace(batch, {records.substr(0, records.size() - rest.size()), rest}, {Step::alone});
 }
 
+// Once a file is split, its parts stand before this place.
+static auto file_behind(const std::list<SpoolFile>& files, const SpoolFile* file) {
+    return std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
+}
+
 // With batches of these records, which are all that is left of it.
 void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course) {
     const Place place = find(batch);
     const SpoolFile* file = batch.file;
-    const auto& files = files_.list();
-    const auto behind =
-        std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
+    const auto behind = file_behind(files_.list(), file);
     // On a full disk, memory is better than no progress. There will be room for them, and soon.
     const bool has_files = file && files_.split(*file, {parts.begin(), parts.end()});
     auto part_file = has_files ? std::prev(behind, parts.size()) : behind;
@@ -223,9 +226,7 @@ void LogQueue::mend(const SpoolFile*& file, const std::string& records, const st
         files_.remove(*std::exchange(file, nullptr));
         return;
     }
-    const auto& files = files_.list();
-    const auto behind =
-        std::find_if(files.rbegin(), files.rend(), [file](auto& one) { return &one == file; }).base();
+    const auto behind = file_behind(files_.list(), file);
     // On a full disk it stays as it is, which does no harm.
     if (files_.split(*file, {{records, file->label}})) file = &*std::prev(behind);
 }
