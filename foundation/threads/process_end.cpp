@@ -1,7 +1,10 @@
 #include "foundation/threads/process_end.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 
 using std::chrono::steady_clock;
 
@@ -15,6 +18,19 @@ void begin_process_end() {
 
 bool is_process_ending() {
     return begun != 0;
+}
+
+void end_at_signal(int signal) {
+    struct sigaction present {};
+    sigaction(signal, nullptr, &present);
+    if (present.sa_handler == SIG_IGN) return;
+    struct sigaction action {};
+    action.sa_flags = SA_RESETHAND | SA_NODEFER;
+    action.sa_handler = [](int number) {
+        raise(number);        // whoever started the process learns of the signal
+        _exit(128 + number);  // nothing has happened: this is the first process
+    };
+    sigaction(signal, &action, nullptr);
 }
 
 static steady_clock::time_point begin() {

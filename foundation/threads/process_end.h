@@ -9,6 +9,10 @@ constexpr auto extra_time_to_end = std::chrono::seconds(4);  // while others sti
 void begin_process_end();  // signal handlers may call it, too; the first call counts
 bool is_process_ending();  // whoever waits for another process at the user's cost gives up then
 
+// The signal ends the process, as it does by itself anywhere but in the first process of a container, where
+// signals without a handler are ignored. One that is ignored already stays so.
+void end_at_signal(int signal);
+
 // Two seconds after that, unless it was put off; while nobody has asked for the end, two seconds from now.
 std::chrono::steady_clock::time_point end_deadline();
 void put_off_end(std::chrono::steady_clock::time_point to);  // by the extra time at most

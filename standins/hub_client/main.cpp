@@ -2,6 +2,7 @@
 // them.
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +14,7 @@
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
+#include "foundation/threads/process_end.h"
 #include "logging/catalogue.h"
 #include "logging/log_lines.h"
 #include "peers/hub_client.h"
@@ -164,6 +166,7 @@ int main(int argc, char** argv) {
     conn_cfg_configure_properties(argc, argv, properties.get());
     for (const char* each : {"primary", "backup"})
         add_transport(TKVListGetListValue(hubs.get(), each), properties.get());
+    for (const int signal : {SIGINT, SIGTERM}) end_at_signal(signal);
     setvbuf(stdout, nullptr, _IOLBF, 0);
     comlib_set_print_func(nullptr, [](void*, int event, const char* format, va_list values) {
         return event ? std::vfprintf(stderr, format, values) : 0;  // no traces
