@@ -7,19 +7,33 @@
 #include <unistd.h>
 
 #include <array>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <mutex>
 #include <random>
+#include <string>
 #include <tuple>
 
 #include "foundation/bytes.h"
+#include "foundation/text/print_hook.h"
 #include "foundation/text/uuid_time.h"
 
 namespace {
 
 using Node = std::array<uint8_t, 6>;
+
+Node node_of(const std::string& host) {
+    addrinfo wanted = {}, *found = nullptr;
+    wanted.ai_family = AF_INET;
+    if (getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0) return {};
+    uint8_t address[4];
+    memcpy(address, &reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr, sizeof address);
+    freeaddrinfo(found);
+    return {address[3], address[2], address[1], address[0], 0xAA, 0x77};
+}
 
 Node host_node() {
     unsigned bytes[6];
@@ -32,14 +46,15 @@ Node host_node() {
     }
 
     char name[256] = "";
-    addrinfo wanted = {}, *found = nullptr;
-    wanted.ai_family = AF_INET;
-    if (gethostname(name, sizeof name - 1) != 0 || getaddrinfo(name, nullptr, &wanted, &found) != 0)
-        return {};
-    uint8_t address[4];
-    memcpy(address, &reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr, sizeof address);
-    freeaddrinfo(found);
-    return {address[3], address[2], address[1], address[0], 0xAA, 0x77};
+    if (gethostname(name, sizeof name - 1) != 0) return {};
+    std::future<Node> node = std::async([host = std::string(name)] { return node_of(host); });
+    if (node.wait_for(std::chrono::seconds(1)) == std::future_status::timeout)
+        comlib_printf(
+            2110,
+            "Waiting for the address of this host: DNS doesn't answer, and '%s' is not in /etc/hosts. "
+            "UUID_BASE makes it needless\n",
+            name);
+    return node.get();
 }
 
 UuidTime clock_reading() {
