@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <map>
@@ -10,6 +11,7 @@
 #include <string>
 
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/process_end.h"
 #include "peers/agent_client.h"
 #include "standins/agent/agent.h"
 
@@ -18,7 +20,8 @@ namespace {
 constexpr char help[] =
     "agent PORT     (2000 or more; the host object's SVKPort names it)\n\n"
     "Commands, for all applications or those of that name:\n"
-    "  primary [NAME]\n  backup [NAME]\n  exit [NAME]\n  check [NAME]\n";
+    "  primary [NAME]\n  backup [NAME]\n  exit [NAME]\n  check [NAME]\n\n"
+    "primary and backup also count whenever that application registers from then on.\n";
 
 const std::map<int, const char*> statuses = {
     {ODW_APP_STATUS_RUNNING, "running"},       {ODW_APP_STATUS_INITIALIZING, "initializing"},
@@ -32,6 +35,7 @@ const std::map<std::string, TAppRunMode> run_modes = {
 };
 
 std::map<CONN_HANDLE*, std::string> applications;  // their names
+std::map<std::string, TAppRunMode> kept_modes;  // what was last said of each name, also of one that is away
 
 std::string status_in(const message* told) {
     const int status = static_cast<int>(msg_get_int_attrib_value(told, SVKATTR_STATUS));
@@ -60,11 +64,17 @@ std::string said(const message* told) {
     }
 }
 
-void show(CONN_HANDLE* application, const message* told) {
+void hear(StandInAgent& agent, CONN_HANDLE* application, const message* told) {
     const char* name = msg_get_string_attrib_value(told, SVKATTR_NAME);
     if (name) applications[application] = name;
     std::printf("%s %s\n", applications[application].c_str(), told ? said(told).c_str() : "has left");
-    if (!told) applications.erase(application);
+    if (!told) {
+        applications.erase(application);
+    } else if (told->msg_id == SVK_REGISTER) {
+        const auto kept = kept_modes.find(applications[application]);
+        if (kept != kept_modes.end() && kept->second != msg_get_int_attrib_value(told, SVKATTR_RUN_MODE))
+            agent.ask(application, SVK_SET_RUN_MODE, kept->second);
+    }
 }
 
 void obey(StandInAgent& agent, const std::string& line) {
@@ -75,14 +85,22 @@ void obey(StandInAgent& agent, const std::string& line) {
         std::fputs(help, stdout);
         return;
     }
+    const bool is_kept = mode != run_modes.end() && mode->second != APP_RUNMODE_EXIT;
     int asked = 0;
     for (const auto& [application, its_name] : applications) {
         if (!name.empty() && name != its_name) continue;
         mode == run_modes.end() ? agent.ask(application, SVK_CHECK)
                                 : agent.ask(application, SVK_SET_RUN_MODE, mode->second);
+        if (is_kept) kept_modes[its_name] = mode->second;
         asked++;
     }
-    if (!asked) std::puts("No such application has registered");
+    if (asked) return;
+    if (is_kept && !name.empty()) {
+        kept_modes[name] = mode->second;
+        std::printf("%s is told as soon as it registers\n", name.c_str());
+    } else {
+        std::puts("No such application has registered");
+    }
 }
 
 // Adds what was typed; false at the end of the input.
@@ -103,6 +121,7 @@ int main(int argc, char** argv) {
         std::fputs(help, stderr);
         return 2;
     }
+    for (const int signal : {SIGINT, SIGTERM}) end_at_signal(signal);
     setvbuf(stdout, nullptr, _IOLBF, 0);
     comlib_set_print_func(nullptr, nullptr);
     ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
@@ -111,7 +130,9 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "Port %d is taken\n", port);
         return 1;
     }
-    agent.on_message = show;
+    agent.on_message = [&agent](CONN_HANDLE* application, const message* told) {
+        hear(agent, application, told);
+    };
     std::printf("Waiting for applications on port %d\n", port);
 
     std::string typed;
