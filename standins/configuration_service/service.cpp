@@ -1,8 +1,12 @@
 #include "standins/configuration_service/service.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <random>
 
 #include "configuration/cfgdesc.h"
@@ -28,6 +32,10 @@ std::string protocol_text(int protocol) {
     return cfg_connection_manager::get_protocol_str(protocol);
 }
 
+std::string cant_be_read() {
+    return std::string("can't be read: ") + std::strerror(errno);
+}
+
 }  // namespace
 
 // ---- Start and end
@@ -38,7 +46,7 @@ std::optional<Description> Service::read_file() const {
     if (const std::optional<std::string> text = read_whole_file(file_))
         description = read_description(*text, wrong);
     else
-        wrong.push_back("can't be read");
+        wrong.push_back(cant_be_read());
     if (wrong.empty() && !description.find(CFGApplication, dbid_))
         wrong.push_back("no [application " + std::to_string(dbid_) + "], which is to be the service itself");
     const auto tells_wrong = [&wrong](const std::string& file) {
@@ -51,7 +59,7 @@ std::optional<Description> Service::read_file() const {
     if (const std::optional<std::string> changes = read_changes())
         apply_changes(*changes, description, wrong, notes);
     else
-        wrong.push_back("can't be read");
+        wrong.push_back(cant_be_read());
     if (tells_wrong(changes_file())) return {};
     for (const std::string& note : notes)
         printf("%s differs from %s: %s\n", changes_file().c_str(), file_.c_str(), note.c_str());
@@ -70,6 +78,7 @@ bool Service::start(conn_new_handler_t on_accepted, conn_exception_handler_t on_
     if (!listen(on_accepted, on_lost)) return false;
     check_security();
     store_port();
+    printf("\"kill -HUP %d\" makes it read %s again\n", getpid(), file_.c_str());
     printf("listening on %d\n", *port_);
     return true;
 }
