@@ -13,6 +13,8 @@
 --   ATTRSCOUNT     how many rows G_LOG_ATTRS has for it
 -- G_LOG_ATTRS has a row for each attribute of a record, whose ID is in LRID.
 
+-- All or nothing: a second run changes nothing.
+BEGIN;
 CREATE TABLE G_LOG_SCHEMA_INFO (PARAM_NAME varchar(64), PARAM_VALUE varchar(64));
 CREATE TABLE G_LOG_MESSAGES (
   MESSAGE_ID integer, TIMEGENERATED timestamp, TIMEWRITTEN timestamp, PRIORITY integer,
@@ -32,3 +34,25 @@ INSERT INTO G_LOG_RANGE VALUES (1);
 CREATE FUNCTION G_LOG_GET_RANGE(aRangeSize integer, OUT aFirstId bigint, OUT aMaxId bigint)
 LANGUAGE sql AS $$ UPDATE G_LOG_RANGE SET NEXT_ID = NEXT_ID + aRangeSize
                    RETURNING NEXT_ID - aRangeSize, NEXT_ID - 1 $$;
+COMMIT;
+
+-- To find records by time, and the attributes of a record; and to delete old records:
+--   CALL G_LOG_DELETE_OLDER_THAN('90 days');
+-- A thousand at a time, so that a hub which stores meanwhile never waits long. Tables that were made without this can
+-- get it at any time, with CREATE INDEX CONCURRENTLY while a hub stores.
+CREATE INDEX G_LOG_MESSAGES_BY_TIME ON G_LOG_MESSAGES (TIMEWRITTEN);
+CREATE INDEX G_LOG_ATTRS_BY_RECORD ON G_LOG_ATTRS (LRID);
+CREATE PROCEDURE G_LOG_DELETE_OLDER_THAN(aAge interval)
+LANGUAGE plpgsql AS $$
+DECLARE
+  latest timestamp := now() AT TIME ZONE 'UTC' - aAge;
+  old bigint[];
+BEGIN
+  LOOP
+    old := ARRAY(SELECT ID FROM G_LOG_MESSAGES WHERE TIMEWRITTEN < latest ORDER BY TIMEWRITTEN LIMIT 1000);
+    EXIT WHEN old = '{}';
+    DELETE FROM G_LOG_ATTRS WHERE LRID = ANY (old);
+    DELETE FROM G_LOG_MESSAGES WHERE ID = ANY (old);
+    COMMIT;
+  END LOOP;
+END $$;
