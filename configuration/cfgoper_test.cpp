@@ -262,6 +262,20 @@ TEST_P(Client, KeepsALostSessionUntilAnAttemptSucceeds) {
     EXPECT_THAT(heard, ElementsAre("event 11", "event 20"));
 }
 
+TEST_P(Client, BeginsAnewWhateverKestrinHasAgainstTheOldSession) {
+    int handle = open();
+    for (const int request : {MSGCFG_RESTORESESSION, MSGCFG_GETHISTORYLOG}) {
+        ASSERT_GT(handle, 0) << error;
+        heard.clear();
+        kestrin.cut();
+        poll_until([] { return !heard.empty(); });
+        kestrin.refusals = {{request, CFGDBError}};
+        handle = open(handle);
+        EXPECT_FALSE(ConfGetConnectionFlag(handle, CFGConnectionRestored));
+        EXPECT_EQ(read_hosts(handle, 201), "one ");
+    }
+}
+
 // As the server does when it hears of the loss.
 TEST_P(Client, LetsADispatchFunctionDoAnything) {
     int handle = open(), reopened = 0;

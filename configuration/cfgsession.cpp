@@ -41,10 +41,6 @@ std::string login_text(XKVList* parameters, const char* key) {
     return text_of(XKVListGetListValue(parameters, "kestrin"), key);
 }
 
-bool is_error(unsigned long error, CfgErrorType type) {
-    return (error & 0xFF) == static_cast<unsigned long>(type);
-}
-
 void tell_unreadable(const cfg_message& message) {
     cfg_print_error("%s can't be read%s", message.name(),
                     aes_crypter.has_key() ? "" : "; there is no key for passwords in VTRX_CFG_KEY");
@@ -138,7 +134,7 @@ unsigned long CfgSession::register_client(XKVList* parameters, const CfgSession*
         restore.set_int(IATRCFG_SESSIONNUMBER, lost->number_);
         answer = ask(std::move(restore));
     }
-    if (!lost || is_error(answer.error, CFGHistoryLogExpired)) {
+    if (!lost || (answer.error && !is_lost())) {  // whatever Kestrin has against the old session
         lost = nullptr;
         cfg_message registration(MSGCFG_CLIENTREGISTER);
         if (const unsigned long error = fill_registration(parameters, registration)) return error;
@@ -170,8 +166,8 @@ unsigned long CfgSession::replay_missed_changes(const CfgSession& lost) {
     request.set_int(IATRCFG_SESSIONNUMBER, number_);
     const CfgAnswer answer = ask(std::move(request));
     end_replay();
-    if (is_error(answer.error, CFGHistoryLogExpired)) return CFGNoError;
-    if (answer.error) return answer.error;
+    if (is_lost()) return answer.error;
+    if (answer.error) return CFGNoError;  // then the session isn't restored, but it is there
     is_restored = true;
     known_ = lost.known_;
     notify(cfg_message(MSGCFG_ENDHISTORYLOG));
@@ -368,6 +364,7 @@ void CfgSession::notify(const cfg_message& message) {
         failure.cfgEventType = CFGError;
         failure.cfgRequestID = message.get_int(IATRCFG_REQUESTID);
         failure.cfgErrorCode = CFGObjectPackingError;
+        failure.cfgObjectType = static_cast<CfgObjectType>(message.get_int(IATRCFG_OBJECTTYPE));
     }
     for (CfgNotice& notice : notices) CfgClient::instance().add(*this, std::move(notice));
 }
