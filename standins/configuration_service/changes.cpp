@@ -10,6 +10,7 @@
 #include "configuration/items/cfgcopy.h"
 #include "foundation/files/whole_file.h"
 #include "standins/configuration_service/kept_changes.h"
+#include "standins/configuration_service/objects.h"
 #include "standins/configuration_service/service.h"
 
 namespace {
@@ -52,6 +53,7 @@ void Service::reload() {
 unsigned long Service::subscribe(Client& client, const cfg_message& request) {
     const int type = request.get_int(IATRCFG_OBJECTTYPE);
     if (!find_record(Family::object, type)) return CFGUnsupportedObject;
+    client.session->is_behind = false;  // who subscribes again reads again, and asks for nothing missed
     client.session->subscriptions.emplace(type, last_change_);
     cfg_message answer = answer_to(request, MSGCFG_OBJECTTYPEREGISTERED);
     answer.set_int(IATRCFG_OBJECTTYPE, type);
@@ -71,6 +73,7 @@ unsigned long Service::change_object(Client& client, const cfg_message& request)
 
     Item after = copy_of(object->item);
     ConfUpdateObject(type, after.get(), delta.get());
+    fill_in_defaults(object->record(), after.get());
     Item changes = difference(type, object->item, after);
     if (changes && !keep(*object, after)) return CFGDBError;
     object->item = std::move(after);

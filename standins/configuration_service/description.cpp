@@ -79,9 +79,13 @@ std::string read_package(Description& into, const std::string& name, const std::
 std::string read_refusal(Description& into, const std::string& name, const std::string& value) {
     int message = 0;
     unsigned long error = 0;
-    if (!read_number(name, message, 0, INT_MAX) || !read_number(value, error, 1, INT_MAX, 0))
-        return "a message and an error word are numbers";
-    into.refused[message] = error;
+    const auto object = object_in(name);
+    if ((!object && !read_number(name, message, 0, INT_MAX)) || !read_number(value, error, 0, INT_MAX, 0))
+        return "a message and an error word are numbers, and an object is written as host 201";
+    if (object)
+        into.refused_objects[*object] = error;
+    else
+        into.refused[message] = error;
     return "";
 }
 
@@ -139,6 +143,11 @@ ServedObject* Description::find(int type, unsigned long dbid) {
 
 Description read_description(const std::string& text, std::vector<std::string>& wrong) {
     Description description;
+    if (const size_t zero = text.find('\0'); zero != text.npos) {  // what follows it would be lost
+        const auto line = std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(zero), '\n') + 1;
+        wrong.push_back("line " + std::to_string(line) + ": a zero byte");
+        return description;
+    }
     ConfigurationText file;
     if (const int line = read_configuration(text, file))
         wrong.push_back("line " + std::to_string(std::max(line, 1)) +

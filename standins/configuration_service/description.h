@@ -35,7 +35,10 @@ struct Description {
 
     std::map<std::string, std::string> users;  // with their passwords
     std::vector<UpdatePackage> packages;
-    std::map<int, unsigned long> refused;  // messages, with the error word that answers each
+    // Messages, and reads of an object by type and DBID, with the error word that answers each; 0: nobody
+    // answers.
+    std::map<int, unsigned long> refused;
+    std::map<std::pair<int, unsigned long>, unsigned long> refused_objects;
     XKVListOwner transport{XKVListCreate()};
     std::vector<ServedObject> objects;  // in the order of the file
 

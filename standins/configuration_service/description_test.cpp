@@ -8,6 +8,7 @@
 #include "configuration/codec/cfgpack.h"
 #include "foundation/files/whole_file.h"
 
+using namespace std::string_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -121,6 +122,12 @@ DBID=8
     };
     ASSERT_EQ(wrong.size(), reasons.size()) << testing::PrintToString(wrong);
     for (size_t i = 0; i < wrong.size(); i++) EXPECT_THAT(wrong[i], testing::StartsWith(reasons[i]));
+}
+
+TEST(Description, NamesTheLineWithAZeroByte) {
+    std::vector<std::string> wrong;
+    read_description("[host 7]\nname=a\nuserProperties#\0#b=c\n"s, wrong);
+    EXPECT_THAT(wrong, ElementsAre("line 3: a zero byte"));
 }
 
 TEST(Description, UnderstandsItsExample) {

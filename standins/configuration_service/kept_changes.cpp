@@ -44,6 +44,7 @@ std::string write(const ConfigurationText& changes) {
 
 void apply_changes(const std::string& text, Description& description, std::vector<std::string>& wrong,
                    std::vector<std::string>& notes) {
+    if (text.find('\0') != text.npos) return wrong.push_back("a zero byte in it");
     for (const ConfigurationSection& section : read(text).sections) {
         const std::string place = "[" + section.name + "]";
         const auto changed = object_in(section.name);

@@ -1,4 +1,6 @@
 // Signals, the connection library and its loop, around the service.
+#include <limits.h>
+#include <poll.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
@@ -54,6 +56,22 @@ int be_silent(void*, int, const char*, va_list) {
     return 0;
 }
 
+// Standard output, to which a line goes whole or not at all: one that nobody reads must not stop the service.
+void print_what_fits() {
+    const auto write_line = [](void*, const char* line, size_t size) {
+        constexpr int patience = 100;  // milliseconds, once, with a reader that is only slow
+        static bool is_read = true;
+        pollfd output{STDOUT_FILENO, POLLOUT, 0};
+        is_read = poll(&output, 1, is_read ? patience : 0) == 1;
+        if (is_read) is_read = write(STDOUT_FILENO, line, size) > 0;
+        return static_cast<ssize_t>(size);
+    };
+    if (FILE* const output = fopencookie(nullptr, "w", {nullptr, write_line, nullptr, nullptr}))
+        stdout = output;
+    static char line[PIPE_BUF];  // what a pipe with room for anything takes without waiting
+    setvbuf(stdout, line, _IOLBF, sizeof line);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -64,7 +82,7 @@ int main(int argc, char** argv) {
     Service serving(argv[1], dbid, argc == 4 ? std::optional(port) : std::nullopt);
     service = &serving;
 
-    setvbuf(stdout, nullptr, _IOLBF, 0);
+    print_what_fits();
     signal(SIGPIPE, SIG_IGN);
     sigset_t handled;
     sigemptyset(&handled);

@@ -244,6 +244,22 @@ std::string ObjectText::set_element(const Field& field, LIST*& list, std::string
     return value.empty() ? "" : "the path must go on, with " + names_of(*field.type.record);
 }
 
+void fill_in_defaults(const Record& record, void* item) {
+    for (const Field& field : record.fields) {
+        char* const place = place_of(item, field);
+        void* const held = field.held == Held::inside ? place : load<void*>(place);
+        if (!held && field.type.kind == Kind::text && field.default_text)
+            store_value(field.type, place, field.default_text);
+        if (!held || !field.type.record) continue;
+        if (field.held != Held::list) {
+            fill_in_defaults(*field.type.record, held);
+            continue;
+        }
+        for (PNODE node = static_cast<LIST*>(held)->pNodeHead; node; node = node->pNodeNext)
+            fill_in_defaults(*field.type.record, node->pObject);
+    }
+}
+
 std::vector<std::pair<std::string, std::string>> lines_of(const Record& record, const void* item) {
     Lines lines;
     add_fields(lines, "", record, item);

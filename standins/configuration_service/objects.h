@@ -35,6 +35,9 @@ private:
     std::set<std::string> given_;  // those that had a value
 };
 
+// Gives absent texts that have a default just that: a line can't say that they are absent.
+void fill_in_defaults(const Record& record, void* item);
+
 // The paths and values that make such an object again, but for its DBID.
 std::vector<std::pair<std::string, std::string>> lines_of(const Record& record, const void* item);
 

@@ -74,6 +74,12 @@ unsigned long Service::read_objects(Client& client, const cfg_message& request) 
             }))
             found.push_back(object.item.get());
 
+    for (const auto& [object, error] : served_.refused_objects) {
+        const ServedObject* refused = object.first == type ? served_.find(type, object.second) : nullptr;
+        const bool is_found = refused && std::erase(found, refused->item.get());
+        if (is_found && error != CFGObjectNotFound) return error;
+    }
+
     cfg_new_packer attributes(0);
     for (const Field& field : record->fields) attributes.add_format_value(field.attribute);
     cfg_pack_stream format;

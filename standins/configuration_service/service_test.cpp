@@ -7,6 +7,7 @@
 #include "configuration/codec/cfgpack.h"
 #include "connection/testing/message_client.h"
 #include "foundation/bytes.h"
+#include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist_packed.h"
 #include "foundation/text/heap_strings.h"
 #include "standins/configuration_service/testing.h"
@@ -71,9 +72,8 @@ std::string text(std::string_view message) {
 
 class Peer : MessageClient {
 public:
-    explicit Peer(const RunningService& service) : MessageClient(service.port()) {
-        EXPECT_TRUE(is_connected());
-    }
+    explicit Peer(int port) : MessageClient(port) { EXPECT_TRUE(is_connected()); }
+    explicit Peer(const RunningService& service) : Peer(service.port()) {}
     void send_bytes(const std::string& all) { EXPECT_TRUE(write(all)); }
     void tell(const std::string& message) { EXPECT_TRUE(send(message)); }
     std::string hear() {  // "" when the service has closed the connection
@@ -129,11 +129,13 @@ std::string log_in(Peer& peer, const std::string& application, int protocol = 38
 }
 constexpr char hub[] = "13i=42|5s=Quorvane", utility[] = "13i=53|5s=brislet";
 
-// Gives the hub another version.
-std::string change(Peer& peer, const std::string& version, unsigned long dbid = 101) {
+// Gives the hub another version, and a connection when there is one.
+std::string change(Peer& peer, const std::string& version, unsigned long dbid = 101,
+                   CfgConnInfo* connection = nullptr) {
     auto* delta = static_cast<CfgDeltaApplication*>(ConfAllocObject(CFGApplication, 1));
     delta->deltaApplication->DBID = dbid;
     delta->deltaApplication->version = StringCreate(version.c_str());
+    if (connection) ListAddTail(delta->deltaApplication->appServerDBIDs = ListCreate(), connection);
     char* packed = PackCfgObjectToStringNew(delta, CFGApplication, 1);
     const std::string answer = peer.ask("8|2i=77|10i=9|9s=" + std::string(packed));
     free(packed);
@@ -392,6 +394,36 @@ TEST(Service, KeepsWhatClientsChange) {
     EXPECT_THAT(change(author, "3"), StartsWith("2|2i=77|0i=6|"));
     EXPECT_TRUE(service.says("which is refused: Is a directory"));
     EXPECT_EQ(version(), "version='1'");
+}
+
+TEST(Service, TakesAConnectionWithoutAnId) {
+    const RunningService service(example);
+    Peer author(service);
+    log_in(author, utility);
+    auto* connection = static_cast<CfgConnInfo*>(ConfAllocStruct(1038, 0));
+    connection->appServerDBID = 102;
+    StringDelete(connection->id);
+    EXPECT_THAT(change(author, "2", 101, connection), HasSubstr("id='default'"));
+}
+
+TEST(Service, RefusesSingleObjects) {
+    const RunningService service(
+        replaced(example, "7=9\n", "7=9\nhost 201=9\napplication 101=0\napplication 102=10\n"));
+    Peer peer(service);
+    log_in(peer, utility);
+    EXPECT_THAT(peer.ask("10|2i=1|10i=10|15b=()"), StartsWith("2|2i=1|0i=9|"));
+    peer.tell(bytes("10|2i=2|10i=9|15b=(\"dbid\"=101)"));
+    EXPECT_EQ(peer.ask("10|2i=3|10i=9|15b=(\"dbid\"=102)"), "20|2i=3|10i=9")
+        << "the one before has no answer";
+}
+
+TEST(Service, AnswersWhileNobodyReadsItsOutput) {
+    Program service(CONFIGURATION_SERVICE " " EXAMPLE " 100 0");
+    const std::string ready = "listening on ";
+    ASSERT_TRUE(wait_until([&] { return service.said(ready); }));
+    Peer peer(std::atoi(service.said().substr(service.said().find(ready) + ready.size()).c_str()));
+    log_in(peer, utility);
+    for (int i = 0; i < 3000; i++) ASSERT_EQ(peer.ask("6|2i=2|10i=9"), "13|2i=2|10i=9") << i;
 }
 
 TEST(Service, TakesUpASessionAfterALoss) {
