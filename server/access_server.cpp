@@ -13,9 +13,9 @@ void GetClusterInfo(CGCfgConnection& configuration, unsigned long primaryDBID,
                     std::vector<LogDatabaseSettings::Server>& servers) {
     std::set<unsigned long> seen;
     for (unsigned long dbid = primaryDBID; dbid && seen.insert(dbid).second;) {
-        ApplicationOwner application = configuration.GetCfgApplication(dbid);
+        SharedApplication application = configuration.GetCfgApplication(dbid);
         if (!application || application->isServer == CFGNoFlag || !application->serverInfo) return;
-        HostOwner host = configuration.GetCfgHost(application->serverInfo->hostDBID);
+        SharedHost host = configuration.GetCfgHost(application->serverInfo->hostDBID);
         dbid = application->serverInfo->backupServerDBID;
         if (host) servers.push_back({std::move(application), std::move(host)});
     }
@@ -26,7 +26,7 @@ void GetClusterInfo(CGCfgConnection& configuration, unsigned long primaryDBID,
 LogDatabaseSettings find_access_server(CGCfgConnection& configuration, SharedApplication application,
                                        SharedHost host) {
     LogDatabaseSettings found{application, host, nullptr, {}};
-    ApplicationOwner access = configuration.GetCfgConnection(application.get(), CFGTarnwick);
+    const SharedApplication access = configuration.GetCfgConnection(application.get(), CFGTarnwick);
     if (!access || !access->serverInfo) return found;
 
     const CGCfgApplication reader(access.get());
@@ -39,8 +39,8 @@ LogDatabaseSettings find_access_server(CGCfgConnection& configuration, SharedApp
     } else {
         SharedHost place = configuration.GetCfgHost(access->serverInfo->hostDBID);
         if (!place) place = host;
-        if (place) found.servers.push_back({copy_of(access.get()), std::move(place)});
+        if (place) found.servers.push_back({access, std::move(place)});
     }
-    found.access_point = std::move(access);
+    found.access_point = access;
     return found;
 }

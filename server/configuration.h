@@ -2,20 +2,20 @@
 // connected, and turns changes into what the server does about them. Main thread.
 #pragma once
 
-#include <set>
-#include <utility>
+#include <functional>
 
 #include "foundation/lists/kvlist.h"
 #include "peers/agent_client.h"
 #include "server/application.h"
 #include "server/kestrin_cluster.h"
+#include "server/known_objects.h"
 
 class CGCfgConnection : protected CGCfgBaseConsumer {
 public:
     CGCfgConnection();
     virtual ~CGCfgConnection();
 
-    // Connects and reads the own application and host, and where the own log goes. 0, or an error word;
+    // Connects, and waits for the own application and host, which alone are needed. 0, or an error word;
     // without the own application 0, too: GetMainCfgApp() tells.
     unsigned long GetConfiguration(const TGCfgConnectInfo& info);
     bool CfgConnected() const;
@@ -24,21 +24,23 @@ public:
     const CGCfgApplication* GetMainCfgApp() const { return application_ ? &main_ : nullptr; }
     const CfgHost* GetThisCfgHost() const { return host_.get(); }
 
-    ApplicationOwner GetCfgApplication(unsigned long dbid) override;
-    HostOwner GetCfgHost(unsigned long dbid) override;
+    SharedApplication GetCfgApplication(unsigned long dbid) override { return objects_.application(dbid); }
+    SharedHost GetCfgHost(unsigned long dbid) override { return objects_.host(dbid); }
     // The first application of that type among those that `application` connects to.
-    ApplicationOwner GetCfgConnection(const CfgApplication* application, int type);
+    SharedApplication GetCfgConnection(const CfgApplication* application, int type);
 
     // The agent asks for another run mode on its own thread.
     void SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status, int (*change_run_mode)(int));
 
 protected:
-    // Ours, or any that was read from here. It reads what it needs: what seems to be missing may be there
-    // when not all could be read, and then this is called again.
-    virtual void objects_changed() = 0;
-    bool has_read_all() const { return has_read_all_; }
-    void read_objects();
-    virtual void own_objects_changed() = 0;  // before anything is read
+    // From here on the next two are called, now and whenever something has changed.
+    void follow_changes();
+    virtual void own_objects_changed() = 0;  // application_ or host_
+    virtual void objects_changed() = 0;      // any that was looked up there
+
+    // Looks up until Kestrin has answered: false when it takes long.
+    bool wait_for_objects(const std::function<void()>& look_up);
+    KnownObjects::Lack take_lack() { return objects_.take_lack(); }  // of what was looked up since
 
     SharedApplication application_;
     SharedHost host_;  // nothing for an application that isn't assigned to one
@@ -47,20 +49,14 @@ private:
     void OnConnect() override;
     void OnDisconnect() override {}
     void OnClusterDisconnect() override;
-    void OnEvent(_CfgEvent* event) override;
+    void OnEvent(_CfgEvent* event) override { objects_.take(*event); }
 
     unsigned long ConnectToConfiguration();
     unsigned long connection_error() const;
-    void tell_wrong_key(unsigned long error) const;
     void ReConnect(int delay);
-    void subscribe(int type);
-    void ask_for_life();
-    void take_missed_changes();
 
-    void take(SharedApplication application, SharedHost host);
     void hand_out();
-    template <class Owner>
-    Owner read(int type, unsigned long dbid);
+    void take_own_objects();
     KVListOwner find_log_cluster();
     int agent_port() const;
 
@@ -70,8 +66,7 @@ private:
     CGCfgCluster* cluster_;  // the cluster manager's
     CGCfgApplication main_;
     KVListOwner log_cluster_;
-    std::set<std::pair<int, unsigned long>> read_;  // other objects that count, by type and DBID
-    bool has_read_all_ = true;                      // since the last hand-out began
-    bool misses_changes_ = false;                   // of the own objects: they are to be read anew
-    Timer reconnect_, read_again_, pulse_;
+    KnownObjects objects_{[this] { hand_out(); }};
+    bool follows_changes_ = false;
+    Timer reconnect_;
 };

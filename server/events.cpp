@@ -26,8 +26,9 @@ int CGQVLogSystem::initialize(const char* appName) {
 }
 
 long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* cluster) {
-    if (app) follow_debug_level(app->options);
-    return CGLogServer::configure(app, cluster);
+    const long result = CGLogServer::configure(app, cluster);
+    if (app) follow_debug_level(app->options);  // last, so that the log may take what that says
+    return result;
 }
 
 // Without the option the level stays, but when it goes away everything is traced.

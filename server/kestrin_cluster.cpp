@@ -4,6 +4,7 @@
 
 #include "connection/connlib.h"
 #include "connection/failures.h"
+#include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/text.h"
@@ -43,7 +44,7 @@ void on_event(_CfgEvent* event) {
             break;
         case CFGError:
             _traceHigh("...Event CFGError\n");
-            break;
+            [[fallthrough]];
         default:
             consumer->OnEvent(event);
     }
@@ -82,6 +83,21 @@ std::string reason_of(unsigned long error) {
     return reason;
 }
 
+// What Kestrin calls itself, for the log. It waits for the answer.
+std::string read_name(int handle) {
+    unsigned long error = 0;
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddInt(filter.get(), "dbid", static_cast<int>(ConfGetKestrinDBID(handle, &error)));
+    LIST* const found = ListCreate();
+    ConfGetObjectInfo(handle, CFGApplication, filter.get(), &error, found);
+    const auto* own =
+        found->pNodeHead ? static_cast<const CfgApplication*>(found->pNodeHead->pObject) : nullptr;
+    std::string name = own ? text(own->name) : "";
+    ConfFreeObjectList(CFGApplication, found);
+    ListDelete(found);
+    return name;
+}
+
 }  // namespace
 
 void CGCfgClusterServer::setServerName(const std::string& name) {
@@ -89,10 +105,13 @@ void CGCfgClusterServer::setServerName(const std::string& name) {
     report_.set_name(name);
 }
 
-int CGCfgClusterServer::open(unsigned long& error) const {
+int CGCfgClusterServer::open(const KestrinAddress& place) {
+    events().message(4500, service_name, name_.c_str(), place.host.c_str(), place.port);
+    error_ = never_tried;
+    if (info_.appName.empty()) return -1;
     const XKVListOwner parameters(XKVListCreate());
-    XKVListAddString(parameters.get(), "host", get_host());
-    XKVListAddString(parameters.get(), "port", std::to_string(get_port()).c_str());
+    XKVListAddString(parameters.get(), "host", place.host.c_str());
+    XKVListAddString(parameters.get(), "port", std::to_string(place.port).c_str());
     XKVList* login = XKVListCreate();
     XKVListAddString(login, "app-name", info_.appName.c_str());
     XKVListAddInt(login, "app-type", info_.type);
@@ -101,23 +120,35 @@ int CGCfgClusterServer::open(unsigned long& error) const {
         XKVListAddString(parameters.get(), "protocol", protocol);
     if (conn_cfg_configure_properties(info_.argc, info_.argv, parameters.get()) != 0)
         _traceHigh("Some connection properties of the command line are not applied\n");
-    return ConfOpenServerX(last_valid_socket, parameters.get(), &error);
+    return ConfOpenServerX(last_valid_socket, parameters.get(), &error_);
 }
 
 int CGCfgClusterServer::connect(TGConnectionMode) {
     if (get_conn_state() != GSTL_CONNSTATE_DISCONNECTED) return -1;
-    events().message(4500, service_name, name_.c_str(), get_host(), get_port());
-    error_ = never_tried;
     const bool is_told = !std::exchange(was_just_lost_, false);
-    const int handle = info_.appName.empty() ? -1 : open(error_);
+    KestrinAddress& last = cluster_->last_address(get_dbid());
+    KestrinAddress place{get_host(), get_port()};
+    int handle = open(place);
+    if (handle <= 0 && last.port && last != place && !is_process_ending()) {
+        const std::string reason = reason_of(error_) +
+                                   "; the configuration names that place, and Kestrin is at " + last.host +
+                                   ", port " + std::to_string(last.port);
+        handle = open(last);
+        if (handle > 0)
+            events().message(4502, service_name, name_.c_str(), place.host.c_str(), place.port,
+                             reason.c_str());
+        place = last;
+    }
     set_conn_state(GSTL_CONNSTATE_PENDING);
     if (handle > 0) {
+        last = place;
         error_ = 0;
         last_valid_socket = handle;
         set_socket(handle);
         return cluster_->handle_connection_confirmation(*this);
     }
-    if (is_told && !is_process_ending()) report_.failed(get_host(), get_port(), reason_of(error_).c_str());
+    if (is_told && !is_process_ending())
+        report_.failed(place.host.c_str(), place.port, reason_of(error_).c_str());
     return cluster_->handle_exception(*this);
 }
 
@@ -126,13 +157,9 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
-    if (name_.empty()) {
-        unsigned long error = 0;
-        const ApplicationOwner own =
-            cluster_->get_consumer()->GetCfgApplication(ConfGetKestrinDBID(handle, &error));
-        if (own) setServerName(text(own->name));
-    }
-    report_.connected(get_host(), get_port());
+    if (name_.empty()) setServerName(read_name(handle));
+    const KestrinAddress& place = cluster_->last_address(get_dbid());
+    report_.connected(place.host.c_str(), place.port);
     events().message(4501, name_.c_str(), handle);
     // A secure connection may have loaded the security module, whose version stands in the header.
     static const bool header_updated = (InitLogHeader(), true);
@@ -145,7 +172,8 @@ int CGCfgClusterServer::handle_exception() {
     const bool was_connected = get_conn_state() == GSTL_CONNSTATE_CONNECTED;
     disconnect();
     if (!was_connected) return 0;
-    report_.failed(get_host(), get_port(), "");
+    const KestrinAddress& place = cluster_->last_address(get_dbid());
+    report_.failed(place.host.c_str(), place.port, "");
     was_just_lost_ = true;
     cluster_->get_consumer()->OnDisconnect();
     return 0;
@@ -200,7 +228,7 @@ void CGCfgCluster::learn_pair() {
     };
     TGClusterServerDef own = define(connected.get_dbid()), other = define(own.BackupDBID);
     unsigned long error = 0;
-    const ApplicationOwner application = load_server_info(ConfGetKestrinDBID(handle, &error), own);
+    const SharedApplication application = load_server_info(ConfGetKestrinDBID(handle, &error), own);
     if (!application) return;
     CGClusterDescriptor pair;
     pair.add_server(own);
@@ -221,12 +249,12 @@ void CGCfgCluster::learn_pair() {
 }
 
 // Nothing when it can't be read, or is no server.
-ApplicationOwner CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def) {
-    ApplicationOwner application = consumer_->GetCfgApplication(dbid);
+SharedApplication CGCfgCluster::load_server_info(unsigned long dbid, TGClusterServerDef& def) {
+    SharedApplication application = consumer_->GetCfgApplication(dbid);
     const ZuvIzaver* server =
         application && application->isServer != CFGNoFlag ? application->serverInfo : nullptr;
-    const HostOwner host = server ? consumer_->GetCfgHost(server->hostDBID) : nullptr;
-    if (!host) return nullptr;
+    const SharedHost host = server ? consumer_->GetCfgHost(server->hostDBID) : nullptr;
+    if (!host || !*text(host->name) || !port_number(server->port)) return nullptr;
     names_[def.DBID] = application->name ? application->name : "";
     def.set_host(host->name);
     def.Port = port_number(server->port);

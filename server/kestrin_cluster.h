@@ -28,15 +28,21 @@ public:
     virtual void OnClusterDisconnect() = 0;  // no server could be reached
     virtual void OnEvent(_CfgEvent* event) = 0;
 
-    // When one of these changes, the consumer calls learn_pair().
-    virtual ApplicationOwner GetCfgApplication(unsigned long dbid) = 0;
-    virtual HostOwner GetCfgHost(unsigned long dbid) = 0;
+    // What is known of them. When one of these changes, the consumer calls learn_pair().
+    virtual SharedApplication GetCfgApplication(unsigned long dbid) = 0;
+    virtual SharedHost GetCfgHost(unsigned long dbid) = 0;
 
 protected:
     ~CGCfgBaseConsumer() = default;
 };
 
 class CGCfgCluster;
+
+struct KestrinAddress {
+    std::string host;
+    int port = 0;
+    bool operator==(const KestrinAddress&) const = default;
+};
 
 class CGCfgClusterServer : public CGClusterServer {
 public:
@@ -54,7 +60,7 @@ public:
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
 
 private:
-    int open(unsigned long& error) const;
+    int open(const KestrinAddress& place);
 
     const TGCfgConnectInfo& info_;
     CGCfgCluster* cluster_ = nullptr;
@@ -76,14 +82,18 @@ public:
     int set_bootstrap_server(const char* host, int port, CGClusterFactory* factory);
     void set_consumer(CGCfgBaseConsumer* consumer) { consumer_ = consumer; }
     CGCfgBaseConsumer* get_consumer() const { return consumer_; }
-    void learn_pair();  // from the connected server; what can't be read stays as it is known
+    void learn_pair();  // from the connected server; what isn't known stays as it was
+    // Where a member was reached last. Its own object may name a place that can't be reached from here.
+    KestrinAddress& last_address(unsigned long number) { return last_addresses_[number]; }
 
 private:
-    ApplicationOwner load_server_info(unsigned long dbid, TGClusterServerDef& def);
+    SharedApplication load_server_info(unsigned long dbid, TGClusterServerDef& def);
 
     CGClusterFactory* factory_ = nullptr;
     CGCfgBaseConsumer* consumer_ = nullptr;
-    std::map<unsigned long, std::string> names_;  // of the servers, by their number in this cluster
+    // By the servers' numbers in this cluster.
+    std::map<unsigned long, std::string> names_;
+    std::map<unsigned long, KestrinAddress> last_addresses_;
 };
 
 class CGCfgClusterFactory : public CGClusterFactory {

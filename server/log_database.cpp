@@ -191,7 +191,7 @@ void LogDatabase::Thread::run() {
             continue;
         }
         serve_workers(settings);
-        if (settings.servers.empty())
+        if (settings.servers.empty() && settings.is_known)
             tell_cause("", "", 0, "the application needs a connection to one, an application of type 8");
         for (const auto& server : settings.servers)
             if (!must_end()) serve(settings, server);

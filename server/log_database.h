@@ -29,6 +29,7 @@ struct LogDatabaseSettings {
     Host host;                    // nothing when it is assigned to none
     Application access_point;     // the way to the database; nothing while we have no connection to one
     std::vector<Server> servers;  // behind it: the primary, then its backups
+    bool is_known = true;         // false: there may be more, which Kestrin hasn't told
 };
 
 class LogDatabase {

@@ -92,6 +92,7 @@ bool CGServerManager::read_configuration(const TGCfgConnectInfo& info) {
 }
 
 bool CGServerManager::start() {
+    const std::pair created_for(host_, application_);
     if (listener_.create(host_, application_, listen_backlog) != 0) {
         _traceHigh("Unable to create NetListener\n");
         events().message(4526, 0, "the application has no host");
@@ -108,9 +109,12 @@ bool CGServerManager::start() {
     trace_options(*GetMainCfgApp());
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
-    read_objects();
+    tell_misspelt_options();
+    wait_for_objects([this] { find_access_server(*this, application_, host_); });
+    follow_changes();
 
     listener_.start();  // from here on it tells the agent how the server is
+    if (created_for != std::pair(host_, application_)) own_objects_changed();
     _traceHigh("Startup complete\n");
     events().message(5060);
     return true;
@@ -174,12 +178,18 @@ void CGServerManager::tell_misspelt_options() {
         if (misspelt_options_.is_new(fault)) events().message(4106, fault.c_str());
 }
 
-void CGServerManager::objects_changed() {
+void CGServerManager::own_objects_changed() {
+    listener_.follow(host_, application_);
     tell_misspelt_options();
+}
+
+void CGServerManager::objects_changed() {
     LogDatabaseSettings now = find_access_server(*this, application_, host_);
-    if (has_read_all()) database_ = std::move(now);
+    const KnownObjects::Lack lack = take_lack();
+    if (lack != KnownObjects::awaited) database_ = std::move(now);
     database_.application = application_;
     database_.host = host_;
+    database_.is_known = lack == KnownObjects::nothing;
     log_database().follow(database_);
 }
 

@@ -35,7 +35,7 @@ private:
     // On the agent's thread, so that a silent Kestrin delays no switch-over. 1 when the mode is one that the
     // server has.
     int SVKChangeRunmode(int newmode);
-    void own_objects_changed() override { listener_.follow(host_, application_); }
+    void own_objects_changed() override;
     void objects_changed() override;
     void tell_misspelt_options();
 
