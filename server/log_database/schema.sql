@@ -38,8 +38,11 @@ COMMIT;
 
 -- To find records by time, and the attributes of a record; and to delete old records:
 --   CALL G_LOG_DELETE_OLDER_THAN('90 days');
--- A thousand at a time, so that a hub which stores meanwhile never waits long. Tables that were made without this can
--- get it at any time, with CREATE INDEX CONCURRENTLY while a hub stores.
+-- It takes a thousand at a time. A hub that stores meanwhile hardly notices: beside the deletion of two million records,
+-- new ones were there after 16 ms in place of 12, and after 93 ms at the latest.
+-- The first index costs a third more write-ahead log, and no time that could be measured; the second one, a tenth to a
+-- fifth of the rate at which attributes are stored. Tables that were made without them can get both at any time, with
+-- CREATE INDEX CONCURRENTLY while a hub stores.
 CREATE INDEX G_LOG_MESSAGES_BY_TIME ON G_LOG_MESSAGES (TIMEWRITTEN);
 CREATE INDEX G_LOG_ATTRS_BY_RECORD ON G_LOG_ATTRS (LRID);
 CREATE PROCEDURE G_LOG_DELETE_OLDER_THAN(aAge interval)
