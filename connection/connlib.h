@@ -268,7 +268,9 @@ const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char*
 
 enum ConnPollMode : int {
     CONN_POLL_CONNECTION = 0x1,  // events of the connections asked for
+    CONN_POLL_WRITABLE = 0x2,    // with CONN_POLL_LOOK
     CONN_POLL_EVENTS = 0x10,     // events of all connections
+    CONN_POLL_LOOK = 0x20,  // only whether one connection has something to read or can write, which stays
     CONN_POLL_TIMERS = 0x80,
     CONN_POLL_ALL = 0x790,  // what programs pass
 };

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "connection/security/security_module.h"
 #include "connection/testing/application.h"
 #include "connection/testing/program.h"
 #include "foundation/lists/xkvlist.h"
@@ -218,6 +219,62 @@ TEST_P(Tls, AnOpenConnectionIsUpgraded) {
     for (CONN_HANDLE* end : {client, accepted})
         EXPECT_THAT(heard[end].events, Contains(CONN_EVENT_SECURITY_UPGRADED));
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_INIT);
+}
+
+// Its first bytes may be there by then: they are the peer's part of the handshake.
+TEST_P(Tls, AnAcceptedConnectionIsUpgradedAtOnce) {
+    use("certificate=server.pem;certificate-key=server.key");
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_ACCEPTED) return;
+        const int fd = static_cast<int>(reinterpret_cast<intptr_t>(event.handle));
+        EXPECT_EQ(_ConnScanSocket(fd, 1, 20'000, nullptr), CONN_SUCCESS);
+        EXPECT_EQ(ConnUpgradeSecurity(event.handle, properties, 1, nullptr, 0), CONN_SUCCESS);
+    };
+    const int port = serve();
+    Program peer("openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(port), "hello\n");
+    EXPECT_TRUE(poll_until([&] { return heard[accepted].input == "hello\n"; })) << peer.said();
+}
+
+// The first message may have come with the end of the handshake.
+TEST_P(Tls, AProtocolMayBeChosenWhenAConnectionIsAnnounced) {
+    react = [&](CONN_EVENT& event) {
+        protocol* table = &conn_simple_protocol;
+        if (event.event == CONN_EVENT_CONNECTED) ConnWrite(event.handle, "hello", 5, nullptr);
+        if (event.event != CONN_EVENT_ACCEPTED) return;
+        EXPECT_EQ(ConnIoCtl(event.handle, CONNLIB_SET_PROTOCOL, &table, sizeof table), CONN_SUCCESS);
+    };
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve();
+    use("tls=1");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return accepted && heard[accepted].events.size() > 2; }));
+    EXPECT_THAT(heard[accepted].messages, ElementsAre("hello"));
+}
+
+// Also when the application hears of several at once.
+TEST_P(Tls, EachConnectionShowsItsOwnPeersCertificate) {
+    std::vector<string> subjects;
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_ACCEPTED) return;
+        const auto* info = static_cast<const _CONN_SECURE_CONNECTION_INFO*>(event.data);
+        ASSERT_TRUE(info && info->rCertInfo && info->lCertInfo);
+        subjects.push_back(info->rCertInfo->subject);
+        EXPECT_THAT(info->lCertInfo->subject, testing::HasSubstr("server"));
+        EXPECT_GT(info->rCertInfo->nExtensions, 0);
+    };
+    use("tls=1;certificate=server.pem;certificate-key=server.key;trusted-ca=ca.pem;tls-mutual=1");
+    const string call = "openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(serve());
+    Program alice(call + " -cert client.pem -key client.key");
+    Program mallory(call + " -cert revoked.pem -key revoked.key");
+    CONNLIB_STATISTICS now{};
+    for (Patience patience(30'000); now.accepted < 2 && !patience.is_over();) {
+        if (GetParam() != CONN_NETWORK_THREAD) ConnPoll(CONN_POLL_ALL, 1, nullptr);
+        ConnIoCtl(nullptr, CONNLIB_GET_STATISTICS, &now, sizeof now);
+    }
+    ASSERT_TRUE(poll_until([&] { return subjects.size() == 2; }));
+    EXPECT_THAT(subjects,
+                testing::UnorderedElementsAre(testing::HasSubstr("client"), testing::HasSubstr("revoked")));
 }
 
 // All of it is protected only while the connection closes.

@@ -159,7 +159,7 @@ int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, co
 // ---- timers -------------------------------------------------------------------------------------
 
 int ConnCreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out) {
-    return with_instance([&](ConnLib& lib) { return lib.CreateTimer(info, proc, milliseconds, out); });
+    return with_instance([&](ConnLib& lib) { return lib.timers.create(info, proc, milliseconds, out); });
 }
 
 int ConnCreateConnectionTimer(CONN_HANDLE* handle, int milliseconds, int id, CONN_HTIMER** out) {
@@ -168,7 +168,7 @@ int ConnCreateConnectionTimer(CONN_HANDLE* handle, int milliseconds, int id, CON
 }
 
 int ConnDeleteTimer(CONN_HTIMER** timer) {
-    return with_instance([&](ConnLib& lib) { return lib.DeleteTimer(timer); });
+    return with_instance([&](ConnLib& lib) { return lib.timers.remove(timer); });
 }
 
 int pfnTimerCallBackWrapper(CONN_EVENT* event) {

@@ -1,29 +1,20 @@
 // Events on their way to the application.
 //
-// The callbacks of one connection never overlap and come in order, whatever threads there
-// are. A thread whose event meets another thread inside the connection's callback doesn't
-// wait for it, which could end in two threads waiting for each other: it leaves the event
-// for the other to call next. With a network thread, every event from there is left for
-// the application's own polls. A connection that has left too much input stops reading.
+// The callbacks of one connection never overlap and come in order, whatever threads there are. A thread whose
+// event meets another thread inside the connection's callback doesn't wait for it, which could end in two
+// threads waiting for each other: it leaves the event for the other to tell next (waiting_events.h). With a
+// network thread, every event from there is left for the application's own polls.
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
+#include "connection/core/old_handlers.h"
 
 namespace {
-
-bool brings_input(const CONN_EVENT& event) {
-    return event.event == CONN_EVENT_INPUT || event.event == CONN_EVENT_REQUEST;
-}
-
-// Meanwhile the application has taken what the event was about.
-bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
-    if (event.event == CONN_EVENT_REQUEST) return conn_queue_is_empty(port.input_queue());
-    return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
-           _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;
-}
 
 // What conn_get_errno and conn_get_exception_cause tell afterwards.
 void note_exception(const CONN_EVENT& event) {
@@ -47,148 +38,155 @@ void note_exception(const CONN_EVENT& event) {
     }
 }
 
+// Meanwhile the application has read what a wrapped descriptor had.
+bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
+    return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
+           _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;
+}
+
 }  // namespace
 
-int ConnLib::deliver(ConnectionPort& port, CONN_EVENT& event) {
-    if (port.silent()) return CONN_ERROR_INIT;
-    if (lock.multi_threaded()) {
-        const bool called_elsewhere = port.calls && port.caller != std::this_thread::get_id();
-        const bool would_overtake = port.kept_events && !port.calls && event.event != CONN_EVENT_HIGH_WATER;
-        if (called_elsewhere || would_overtake || on_network_thread()) {
-            keep(event, port);
-            return CONN_SUCCESS;
-        }
-    }
-    call(port, event);
+int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application) {
+    if (port.silent() && event.event != CONN_EVENT_CLOSED) return CONN_ERROR_INIT;
+    conn_queue messages{};
+    if (event.event == CONN_EVENT_REQUEST && !of_application) messages = port.take_arrived();
+    if (!has_to_wait(port, event, of_application))
+        call(port, event, messages);
+    else if (untold.add(port, event, messages, of_application))
+        wake_application();
     return CONN_SUCCESS;
 }
 
-void ConnLib::call(ConnectionPort& port, CONN_EVENT& event) {
+bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
+    if (!lock.multi_threaded()) return false;
+    if (on_network_thread()) return true;
+    if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
+    if (port.calls) return port.caller != std::this_thread::get_id();
+    // What the application does itself doesn't wait for what it hasn't asked for yet.
+    return port.untold.events && !of_application && event.event != CONN_EVENT_HIGH_WATER;
+}
+
+// Takes the messages over, as far as anybody wants them.
+void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages) {
+    if (event.event == CONN_EVENT_OPENED) port.take_settings();
+    if (event.event == CONN_EVENT_CLOSED && is_closing_told()) {
+        const Unlocked gap(lock);
+        tell_closed(&port.record);
+    }
+    if (event.event == CONN_EVENT_CLOSED && !event.data) port.silence();
     const CONN_EVENT_PROC proc = port.event_proc;
     if (!proc) return;
-    if (event.event == CONN_EVENT_REQUEST && port.leaves_messages()) return;
+    if (event.event == CONN_EVENT_REQUEST && !event.data) {
+        conn_append_queue(port.input_queue(), &messages);
+        if (conn_queue_is_empty(port.input_queue()) || port.leaves_messages()) return;
+        event.data = port.input_queue();
+    }
+    event.handle = port.GetConnHandle();
+    event.cookie = port.old_style() ? &port.record : port.cookie;
+    event.arg = port.arg;
+    event.conn_port = &port;
     if (port.calls++ == 0 && lock.multi_threaded()) port.caller = std::this_thread::get_id();
     ++port.heard;
     {
-        Unlocked gap(lock);
+        const Unlocked gap(lock);
         note_exception(event);
         proc(&event);
     }
     if (event.event == CONN_EVENT_CLOSED) port.silence();
-    while (port.calls == 1 && port.kept_events && !networked_ && call_kept(nullptr, &port)) {
+    while (port.calls == 1 && port.untold.events && !networked_ && tell(untold.take(port), nullptr)) {
     }
     if (--port.calls > 0) return;
     port.caller = {};
-    if (!waits_for_.empty()) lock.notify();
+    callback_waits.left();
+    if (networked_ && port.untold.events) wake_application();  // other threads may tell them now
 }
 
-// ---- events that wait for their turn ------------------------------------------------------------
-
-KeptEvent::KeptEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of)
-    : event(given), port(std::move(of)) {
-    if (given.address) {
-        const int count = given.event == CONN_EVENT_ACCEPTED || given.event == CONN_EVENT_CONNECTED ? 2 : 1;
-        event.address = std::copy(given.address, given.address + count, addresses_) - count;
-    }
-    switch (given.event) {
-        case CONN_EVENT_REQUEST:  // the connection's queue, which call_kept() names
-        case CONN_EVENT_CLOSED:   // a status that stays valid; `size` counts other bytes
-            break;
-        case CONN_EVENT_SECURITY_UPGRADED:
-            event.data = nullptr;
-            break;  // it is gone when the call is over
-        case CONN_EVENT_EXCEPTION:
-            error_ = *static_cast<const PORT_ERROR_INFO*>(given.data);
-            if (error_.addr) error_.addr = std::copy(error_.addr, error_.addr + 1, addresses_) - 1;
-            event.data = &error_;
-            break;
-        default:
-            if (!given.data || given.size <= 0) break;
-            bytes_.assign(static_cast<const char*>(given.data), static_cast<size_t>(given.size));
-            event.data = bytes_.data();
-    }
-}
-
-// How much input of one connection may wait: just one piece once the application is far behind; and just one
-// of a wrapped descriptor, which stays readable until the application has read it.
-int ConnLib::most_kept_input(const ConnectionPort& port) const {
-    const bool far_behind = static_cast<int>(kept_.size()) > conn_request_throttle_limit;
-    return far_behind || port.transport().GetTransport() == FDPort::FD ? 1 : 16;
-}
-
-void ConnLib::keep(const CONN_EVENT& event, ConnectionPort& port) {
-    kept_.emplace_back(event, port.shared_from_this());
-    ++port.kept_events;
-    if (brings_input(event) && ++port.kept_input >= most_kept_input(port)) port.transport().pause_input();
-    lock.notify();
-}
-
-void ConnLib::keep(const ConnTimerQueue::Expired& timer) {
-    const auto same = [&](const KeptEvent& each) {
-        return each.timer && each.timer->event.id == timer.event.id;
-    };
-    if (timer.periodic && std::any_of(kept_.begin(), kept_.end(), same)) return;
-    kept_.emplace_back(timer);
-    lock.notify();
-}
-
-// Calls the application for the oldest event that it may have now; false when there is none.
-bool ConnLib::call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only) {
-    const auto may_have = [&](const KeptEvent& kept) {
-        if (only) return kept.port.get() == only;
-        const bool timer = kept.timer || kept.event.event == CONN_EVENT_TIMER;
-        if (timer) return (scan->mode & CONN_POLL_TIMERS) != 0;
-        if (kept.port->calls && kept.port->caller != std::this_thread::get_id()) return false;
-        if (scan->handle) return scan->mode & CONN_POLL_CONNECTION && kept.event.handle == scan->handle;
-        return (scan->mode & CONN_POLL_EVENTS) != 0 || scan->filter;
-    };
-    const auto found = std::find_if(kept_.begin(), kept_.end(), may_have);
-    if (found == kept_.end()) return false;
-    std::list<KeptEvent> taken;
-    taken.splice(taken.begin(), kept_, found);
-    KeptEvent& kept = taken.front();
-    if (kept.timer) {
-        run_timer(*kept.timer);
-        return true;
-    }
-    const Visit port(kept.port);
-    --port->kept_events;
+// False: there was none.
+bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
+    if (taken.empty()) return false;
+    WaitingEvent& next = taken.front();
+    const Visit port(next.port);
     if (scan) scan->worked_on(port->handle);
-    if (kept.event.event == CONN_EVENT_REQUEST) kept.event.data = port->input_queue();  // as it is by now
-    if (!outdated(kept.event, *port)) {
+    if (!port->closed()) next.descriptor.reset();  // which the application may close now
+    if (!outdated(next.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
-        call(*port, kept.event);
+        call(*port, next.event, next.messages);
         port->scan = outer;
     }
-    if (brings_input(kept.event) && --port->kept_input == 0 && !port->closed() && !port->transport().hears())
-        port->transport().resume_input();
+    untold.told(next);
     return true;
+}
+
+// The application closes the connection at once.
+void ConnLib::forget(ConnectionPort& port) {
+    if (!untold.size()) return;
+    untold.forget(port);
+    if (port.record.conn_type != CONN_SERVER) return;
+    // Whom the application hasn't heard of it hasn't accepted: the system would refuse him.
+    for (const auto& each : untold.unheard_of(port)) {
+        const Visit client(each);
+        const linger refuse{1, 0};
+        setsockopt(client->handle, SOL_SOCKET, SO_LINGER, &refuse, sizeof refuse);
+        client->Close(0);
+    }
 }
 
 // ---- the network thread -------------------------------------------------------------------------
 
 // What an application's poll does when a thread of the library does the network's work.
-int ConnLib::poll_kept(PORT_SCAN_ARGS& scan) {
+int ConnLib::poll_application(PORT_SCAN_ARGS& scan) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(scan.timeout);
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS, only_looks = scan.looks_at_one();
     for (;;) {
         if (leaving_) return CONN_ERROR_ABORTED;
         if (!poller_) return CONN_ERROR_INIT;
-        if (scan.handle && !find(*scan.handle)) return CONN_ERROR_HANDLE;
-        const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : kept_.size();
-        size_t called = 0;
-        while (called < most && !leaving_ && call_kept(&scan, nullptr)) ++called;
-        if (called || (scan.mode & CONN_POLL_TIMERS && run_background_timers())) return CONN_SUCCESS;
-        if (!lock.wait_until(end)) return CONN_TIME_PASSED;
+        if (scan.handle && !untold.has(*scan.handle)) {
+            const Visit port = find(*scan.handle);
+            if (!port) return CONN_ERROR_HANDLE;
+            if (!port->transport().interest()) return CONN_ERROR_STATE;  // failed, and not closed yet
+        }
+        int called = 0;
+        if (only_looks) {
+            if (is_ready(scan)) return CONN_SUCCESS;
+        } else {
+            const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : untold.size();
+            for (size_t i = 0; i < most && !leaving_ && tell(untold.take(scan), &scan); ++i) ++called;
+        }
+        if (with_timers && !leaving_) called += timers.run();
+        if (with_timers && !called && !leaving_) called += timers.run_background();
+        if (called) return CONN_SUCCESS;
+        if (std::chrono::steady_clock::now() >= end) return CONN_TIME_PASSED;
+        wait_for_news(scan, end);
     }
+}
+
+// The hooks may want a lock whose holder calls the library. So they are called without the instance's.
+void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end) {
+    int most = 3'600'000;
+    if (scan.mode & CONN_POLL_TIMERS) most = timers.milliseconds_to_next(most);
+    if (scan.looks_at_one()) most = std::min(most, 10);  // nobody tells of input that isn't read
+    end = std::min(end, std::chrono::steady_clock::now() + std::chrono::milliseconds(most));
+    const uint64_t seen = news_;
+    const Unlocked gap(lock);
+    const AroundWait hooks;
+    const Locked again(lock);
+    if (news_ == seen) lock.wait_until(end);
+}
+
+void ConnLib::wake_application() {
+    ++news_;
+    networked_ ? lock.notify() : wake();
 }
 
 void ConnLib::start_network_thread() {
     if (const char* most = getenv("VTRX_CONN_NUM_REQ")) most_calls_ = atoi(most);
     if (const char* limit = getenv("VTRX_CONN_REQ_THROTTLE_LIMIT")) conn_request_throttle_limit = atoi(limit);
-    Locked hold(lock);
+    const Locked hold(lock);
     network_thread_ = std::thread([this] {
         ConnBindNetworkThread(this);
-        Locked running(lock);
+        AroundWait::never_on_this_thread();
+        const Locked running(lock);
+        network_thread_id_ = std::this_thread::get_id();
         while (!stopping_ && !conn_global_exit) {
             PORT_SCAN_ARGS scan;
             scan.mode = CONN_POLL_ALL;
@@ -199,10 +197,10 @@ void ConnLib::start_network_thread() {
 }
 
 void ConnLib::stop_network_thread() {
-    {
-        Locked hold(lock);
-        stopping_ = true;
-        wake();
-    }
-    if (network_thread_.joinable() && !on_network_thread()) network_thread_.join();
+    const Locked hold(lock);
+    stopping_ = true;
+    wake();
+    if (!network_thread_.joinable() || on_network_thread()) return;
+    const Unlocked gap(lock);  // also of what ConnQueryConnection has left held
+    network_thread_.join();
 }

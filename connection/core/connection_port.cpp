@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
@@ -59,18 +60,13 @@ ConnectionPort::ConnectionPort(ConnectionPort* accepted_by)
     record.conn_type = CONN_SERVER_CLIENT;
     record.conn_socket = -1;
     record.parent_socket = from.conn_socket;
-    record.conn_input_queue =
-        from.conn_input_queue == &server.own_queue_ ? &own_queue_ : from.conn_input_queue;
-    record.conn_new_handler = from.conn_new_handler;
-    record.conn_exception_handler = from.conn_exception_handler;
-    record.conn_request_handler = from.conn_request_handler;
-    record.conn_input_handler = from.conn_input_handler;
+    record.conn_input_queue = &own_queue_;
     if (from.server_description) record.server_description = tstrdup(from.server_description);
     old_style_ = server.old_style_;
     event_proc = server.event_proc;
-    cookie = old_style_ ? &record : server.cookie;
-    arg = server.arg;
     app_proc = server.app_proc;
+    protocol_version_ = server.protocol_version_;
+    server_ = server.weak_from_this();
     resolution = server.resolution;
     secured = server.secured;
 }
@@ -131,8 +127,11 @@ int ConnectionPort::SetProtocol(::protocol* table) {
     if (id == CONN_PROTO_KPL) return CONN_ERROR_ARG;
     if (id != CONN_PROTO_TCP && id != CONN_PROTO_SIMPLE && id != CONN_PROTO_ADDP && id != CONN_PROTO_EXT)
         return CONN_ERROR_INIT;
-    std::unique_ptr<ConnProtocol> layer;
-    if (id != CONN_PROTO_TCP) layer = make_protocol(id, table);
+    ++protocol_version_;
+    return replace_protocol(id != CONN_PROTO_TCP ? make_protocol(id, table) : nullptr);
+}
+
+int ConnectionPort::replace_protocol(std::unique_ptr<ConnProtocol> layer) {
     if (protocol_) protocol_->BeforeReplace();
     ChangeProtocol(std::move(layer));
     return protocol_ ? protocol_->AfterReplace() : int{CONN_SUCCESS};
@@ -143,6 +142,27 @@ std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> t
     for (const auto& layer : layers_) accepted->append(layer->Clone());
     accepted->append_transport(std::move(transport));
     return accepted;
+}
+
+bool ConnectionPort::takes_keep_alives() const {
+    return layers_.size() == 1 && protocol_ && protocol_->speaks_control_packets() &&
+           !protocol_->holds_input();
+}
+
+void ConnectionPort::take_settings() {
+    const auto server = std::exchange(server_, {}).lock();
+    if (!server || server->silent()) return;
+    const struct connection& from = server->record;
+    if (from.conn_input_queue != &server->own_queue_) record.conn_input_queue = from.conn_input_queue;
+    record.conn_new_handler = from.conn_new_handler;
+    record.conn_exception_handler = from.conn_exception_handler;
+    record.conn_request_handler = from.conn_request_handler;
+    record.conn_input_handler = from.conn_input_handler;
+    cookie = old_style_ ? &record : server->cookie;
+    arg = server->arg;
+    if (std::exchange(protocol_version_, server->protocol_version_) == server->protocol_version_) return;
+    auto copy = server->protocol_ ? server->protocol_->Clone() : nullptr;
+    replace_protocol(std::unique_ptr<ConnProtocol>(dynamic_cast<ConnProtocol*>(copy.release())));
 }
 
 // ---- requests of the application ----------------------------------------------------------------
@@ -204,12 +224,14 @@ int ConnectionPort::continue_connect(const ConnResolved& resolved) {
 
 int ConnectionPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("connection::close(%d,%d,%d)\n", handle, flags, 0);
-    if (flags == 0) silence();
+    // A layer may give the connection up on the network thread. The application hears of what was before.
+    if (flags == 0 && !owner.on_network_thread()) silence();
     return transport().Close(flags);
 }
 
 void ConnectionPort::silence() {
     event_proc = nullptr;
+    owner.forget(*this);
     timer_.stop();
     if (record.conn_input_queue && !owner.reused(*this)) conn_clear_queue(record.conn_input_queue, handle);
     free(record.server_description);
@@ -224,7 +246,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     // Whoever can write to a clear connection could have these bytes taken for protected ones.
     if ((protocol_ && protocol_->holds_input()) || messages_in_place) return CONN_ERROR_STATE;
-    if (conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
+    if (untold.input || conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
 
     if (flags && data) {
         const _CBUFFER buffer{data, size};
@@ -256,7 +278,7 @@ int ConnectionPort::CreateTimer(int milliseconds, int id, CONN_HTIMER** out) {
     info.protoid = id;
     info.cookie = GetConnHandle();
     info.arg = static_cast<uint64_t>(generation);
-    return owner.CreateTimer(&info, connection_timer_expired, milliseconds, out, true);
+    return owner.timers.create(&info, connection_timer_expired, milliseconds, out, true);
 }
 
 int ConnectionPort::set_tos(const void* arg, int size) {
@@ -277,13 +299,6 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         if (!holds<T>(type, arg, size)) return int{CONN_ERROR_ARG};
         *static_cast<T*>(arg) = value;
         return int{CONN_SUCCESS};
-    };
-    const auto dispatch = [&](CONN_EVENT event) {
-        event.cookie = cookie;
-        event.arg = this->arg;
-        event.handle = GetConnHandle();
-        event.conn_port = this;
-        return owner.deliver(*this, event);
     };
     switch (command) {
         case PORT_UNREGISTER:
@@ -320,7 +335,8 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         case GET_NREAD:
             switch (GetState()) {
                 case PORT_STATE_CONNECTED:
-                    return give("int", int{!conn_queue_is_empty(record.conn_input_queue)});
+                    return give("int", int{!conn_queue_is_empty(record.conn_input_queue) ||
+                                           owner.untold.has_messages(*this)});
                 case PORT_STATE_CONNECTING:
                     return give("int", 0);
                 default:
@@ -331,9 +347,14 @@ int ConnectionPort::Control(int command, void* arg, int size) {
             timer_.expired();
             if (GetState() == PORT_STATE_CONNECTING) RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
             return CONN_SUCCESS;
+        case PROTOCOL_CONFIGURE:
+            ++protocol_version_;
+            return ConnPort::Control(command, arg, size);
         case CONNLIB_FIND_NO_LOCK:
+            show_counts();
             return give("connection*", &record);
         case CONNLIB_FIND_AND_LOCK: {
+            show_counts();
             const int result = give("connection*", &record);
             if (result == CONN_SUCCESS) holds_.push_back(shared_from_this());
             return result;
@@ -342,12 +363,14 @@ int ConnectionPort::Control(int command, void* arg, int size) {
             if (!holds_.empty()) holds_.pop_back();
             return CONN_SUCCESS;
         case CONNLIB_DISPATCH_EVENT:
-            return holds<CONN_EVENT>("CONN_EVENT", arg, size) ? dispatch(*static_cast<CONN_EVENT*>(arg))
-                                                              : int{CONN_ERROR_ARG};
+            return holds<CONN_EVENT>("CONN_EVENT", arg, size)
+                       ? owner.deliver(*this, *static_cast<CONN_EVENT*>(arg), true)
+                       : int{CONN_ERROR_ARG};
         case CONNLIB_LOCAL_TIMER: {
             if (!holds<CONN_EVENT>("CONN_EVENT", arg, size)) return CONN_ERROR_ARG;
             const auto& event = *static_cast<CONN_EVENT*>(arg);
-            return event.arg == static_cast<uint64_t>(generation) ? dispatch(event) : int{CONN_SUCCESS};
+            return event.arg == static_cast<uint64_t>(generation) ? owner.deliver(*this, event, true)
+                                                                  : int{CONN_SUCCESS};
         }
         case CONNLIB_IS_VALID:
             return CONN_SUCCESS;
@@ -421,26 +444,17 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
             closed_ = true;
             if (traced(CONN_TRACE_OPEN)) conn_printf("closed(%d,%d)\n", handle, GetPortHandle());
             owner.remove(*this);
-            tell_closed(&record);
-            if (!data) {
-                silence();
-                return CONN_SUCCESS;
-            }
             break;
         default:
             if (event >= CONN_EVENT_APP_DELAYED && event < 400) return CONN_SUCCESS;
     }
     CONN_EVENT told{};
     told.event = event;
-    told.handle = GetConnHandle();
     told.timeStamp = g_ctime64(nullptr);
-    told.cookie = cookie;
-    told.arg = arg;
     told.address = given;
     told.data = data;
     told.size = static_cast<int>(size);
     told.app_proc = app_proc;
-    told.conn_port = this;
     return owner.deliver(*this, told);
 }
 
@@ -462,14 +476,28 @@ void ConnectionPort::queue_message(request* message, const CONN_ADDRESS* from) {
         full->addr = from->addr.saddr;
         full->addrsize = from->ca_size;
     }
-    record.conn_bytes_received += static_cast<uint64_t>(message->req_length);
+    count_received(static_cast<size_t>(message->req_length));
     ::append(arrived_, message);
 }
 
 int ConnectionPort::dispatch_messages() {
-    conn_append_queue(record.conn_input_queue, &arrived_);
-    if (conn_queue_is_empty(record.conn_input_queue)) return CONN_SUCCESS;
-    return HandleEvent(CONN_EVENT_REQUEST, record.conn_input_queue, 0, nullptr);
+    if (!arrived_.q_head && conn_queue_is_empty(record.conn_input_queue)) return CONN_SUCCESS;
+    return HandleEvent(CONN_EVENT_REQUEST, nullptr, 0, nullptr);
+}
+
+void ConnectionPort::count_received(size_t size) {
+    bytes_received_ += size;
+    if (!owner.on_network_thread()) show_counts();
+}
+
+void ConnectionPort::count_sent(size_t size) {
+    bytes_sent_ += size;
+    if (!owner.on_network_thread()) show_counts();
+}
+
+void ConnectionPort::show_counts() {
+    record.conn_bytes_received = bytes_received_;
+    record.conn_bytes_sent = bytes_sent_;
 }
 
 bool ConnectionPort::leaves_messages() {
@@ -511,8 +539,7 @@ void ConnectionPort::print(int number) {
     };
     const auto add_stream = [&](const char* kind) {
         add("%s: l=%s, r=%s, RX=%lu, TX=%lu, %s ", kind, local, remote,
-            static_cast<unsigned long>(record.conn_bytes_received),
-            static_cast<unsigned long>(record.conn_bytes_sent), state);
+            static_cast<unsigned long>(bytes_received_), static_cast<unsigned long>(bytes_sent_), state);
     };
     switch (record.conn_type) {
         case CONN_SERVER: {

@@ -6,12 +6,14 @@
 #include <functional>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "connection/core/port.h"
 
 class FDPort;
 struct PORT_SCAN_ARGS;
+struct WaitingEvent;
 
 // The answer to a look-up that a connect waits for; the argument of CONNLIB_RESOLVED.
 struct ConnResolved {
@@ -45,7 +47,7 @@ public:
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Control(int command, void* arg, int size) override;
     int Close(int flags);
-    void silence();  // the application hears nothing more
+    void silence();  // the application hears nothing more, not even of what waits
     int UpgradeSecurity(xkv_list_tag* params, int flags, const void* data, size_t size);
     int CreateTimer(int milliseconds, int id, CONN_HTIMER** out);
     void start_connect_timeout(int flags);
@@ -55,7 +57,12 @@ public:
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     void queue_message(request* message, const CONN_ADDRESS* from = nullptr);
-    int dispatch_messages();  // one event 4 for all that wait
+    int dispatch_messages();  // one event 4 for all of them
+    conn_queue take_arrived() { return std::exchange(arrived_, {}); }
+    void count_received(size_t size);  // of messages
+    void count_sent(size_t size);
+    uint64_t bytes_received() const { return bytes_received_; }
+    uint64_t bytes_sent() const { return bytes_sent_; }
 
     // For a layer that connects in blocking mode: runs this connection alone until `done` says so. 0, 1023
     // after so many milliseconds, or what went wrong.
@@ -69,6 +76,8 @@ public:
     bool leaves_messages();
     // Whether a framed message for many connections may go straight to the transport of this one.
     bool sends_plain_packets() const { return sends_plain_packets_; }
+    // Whether what comes next may be a keep-alive, as it comes from the system.
+    bool takes_keep_alives() const;
     void print(int number);
 
     ConnLib& owner;
@@ -89,28 +98,40 @@ public:
     bool messages_in_place = false;  // see CONNLIB_MESSAGES_IN_PLACE
     PORT_SCAN_ARGS* scan = nullptr;  // of the poll that is handling this connection's input
 
-    // ---- whose turn it is to call the application, see callbacks.cpp ----
+    // ---- for callbacks.cpp ----
+    void take_settings();  // of the server that accepted it, as they are by now
+    bool accepted_by(const ConnectionPort& server) const { return server_.lock().get() == &server; }
+    void show_counts();      // in the record
     std::thread::id caller;  // the thread inside this connection's callback
     int calls = 0;           // how deep
     int64_t heard = 0;       // calls so far
-    int kept_events = 0;     // events that wait for their turn
-    int kept_input = 0;      // those among them that bring input
+    struct {                 // see waiting_events.h
+        int events = 0;
+        size_t input = 0;              // memory that untold input takes, in bytes
+        WaitingEvent* last = nullptr;  // if it still waits
+    } untold;
 
 private:
     friend class Visit;
     void link();  // the layers to their neighbours
     void retire(ConnPort& layer);
+    int replace_protocol(std::unique_ptr<ConnProtocol> layer);
     int try_listen();
     int continue_connect(const ConnResolved& resolved);
     int set_tos(const void* arg, int size);
 
     std::vector<std::unique_ptr<ConnPort>> layers_;  // between this port and the transport, from the top
     std::unique_ptr<FDPort> transport_;
-    ConnProtocol* protocol_ = nullptr;                // among the layers
+    ConnProtocol* protocol_ = nullptr;  // among the layers
+    int protocol_version_ =
+        0;  // counts what the application changed about it; a server's when it accepted this
     std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
     int visitors_ = 0;                                // calls that are inside this connection
     bool sends_plain_packets_ = false;  // only the protocol is between this port and the transport
     conn_queue arrived_{};              // messages of the present input
+    uint64_t bytes_received_ = 0;
+    uint64_t bytes_sent_ = 0;
+    std::weak_ptr<ConnectionPort> server_;  // that accepted it, until event 0 is told
     conn_queue own_queue_{};
     PortTimer timer_;  // of a connect, or of a server's next try for its port
     int backlog_ = 20;

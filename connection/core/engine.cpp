@@ -12,8 +12,6 @@
 
 #include "connection/core/fd_port.h"
 #include "connection/handles.h"
-#include "foundation/text/print_hook.h"
-#include "foundation/threads/seldom.h"
 
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
@@ -24,13 +22,6 @@ Visit::~Visit() {
 }
 
 // ---- the table of connections -------------------------------------------------------------------
-
-namespace {
-
-constexpr int background_timer_id = 0x100000;  // of every one: no timer of the queue has it
-CONN_HANDLE* const no_connection = handle_of(-1);
-
-}  // namespace
 
 ConnLib::Slot* ConnLib::slot(int fd) {
     return fd >= 0 && static_cast<size_t>(fd) < table_.size() ? &table_[static_cast<size_t>(fd)] : nullptr;
@@ -80,48 +71,11 @@ int ConnLib::set_interest(int fd, int events) {
     return events ? error : 0;  // what can't be forgotten was unknown
 }
 
-void ConnLib::accepted(int fd) {
-    if (!limits.silent_give_way) return;
-    newcomers_.push_back({fd, slot(fd)->generation});
-    if (newcomers_.size() <= 2 * table_.size()) return;
-    std::erase_if(newcomers_, [this](DescriptorId id) {
-        const Visit port = find(id);
-        return !port || port->record.conn_bytes_received;
-    });
-}
-
-bool ConnLib::fail_silent() {
-    int patience = 100;  // for those who have sent more than is read at once: they are looked at again later
-    for (size_t left = newcomers_.size(); left && patience && !newcomers_.empty(); --left) {
-        const DescriptorId id = newcomers_.front();
-        newcomers_.pop_front();
-        const Visit port = find(id);
-        if (!port || port->record.conn_bytes_received || port->GetState() == PORT_STATE_ERROR) continue;
-        port->transport().handle_ready(READABLE);  // a message may have arrived
-        if (port->closed()) return true;
-        if (port->record.conn_bytes_received || port->GetState() == PORT_STATE_ERROR) continue;
-        if (conn_arrived(id.fd).unread) {
-            newcomers_.push_back(id);
-            --patience;
-            continue;
-        }
-        static Seldom times;
-        char address[300];
-        if (const int count = times.happened())
-            comlib_printf(2109,
-                          "A client at %s had sent no message and gave its place to a new one (%d times)\n",
-                          ConnAddressToStringDebug(&port->address[1], address, sizeof address), count);
-        port->RaiseException(CONN_ERROR_MEMORY, EMFILE, nullptr);
-        return true;
-    }
-    return false;
-}
-
 // ---- life ---------------------------------------------------------------------------------------
 
 ConnLib::~ConnLib() {
     stop_network_thread();
-    std::exchange(kept_, {}).clear();  // as in Cleanup
+    untold.clear();  // as in Cleanup
     table_.clear();
     if (wake_fd_ >= 0) close(wake_fd_);
 }
@@ -145,6 +99,7 @@ int ConnLib::ShutDown() {
     Locked hold(lock);
     leaving_ = true;
     wake();
+    wake_application();
     lock.notify();
     return CONN_SUCCESS;
 }
@@ -152,6 +107,7 @@ int ConnLib::ShutDown() {
 int ConnLib::Cleanup() {
     stop_network_thread();
     Locked hold(lock);
+    for (; queries; --queries) lock.unlock();  // who asked can't answer any more
     conn_printf("ConnCleanup: %s\n", commonlib_get_version_info());
     Print();
     close_resolver();
@@ -167,9 +123,10 @@ int ConnLib::Cleanup() {
             }
             transport.force_close();
         }
-    std::exchange(kept_, {}).clear();  // connections end here, and their timers look for events of their own
+    untold.clear();  // connections end here
     wake();
     poller_.reset();  // threads that still wait hold it, and find it gone when they return
+    wake_application();
     lock.notify();
     return CONN_SUCCESS;
 }
@@ -236,14 +193,14 @@ ConnLib::Reading::~Reading() {
 
 void ConnLib::Reading::give_up() {
     FDPort* const port = std::exchange(port_, nullptr);
-    if (port && more_came_ && port->in_use()) port->resume_input();
+    if (port && more_came_ && port->in_use()) port->resume_input(FDPort::READ_ELSEWHERE);
 }
 
 bool ConnLib::is_read_elsewhere(FDPort& port) {
     for (Reading* each : readings_) {
         if (each->port_ != &port || (each->is_mine() && !each->in_place_)) continue;
         each->more_came_ = true;
-        port.pause_input();
+        port.pause_input(FDPort::READ_ELSEWHERE);
         return true;
     }
     return false;
@@ -251,7 +208,7 @@ bool ConnLib::is_read_elsewhere(FDPort& port) {
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
-    if (networked_ && std::this_thread::get_id() != network_thread_.get_id()) return poll_kept(scan);
+    if (networked_ && !on_network_thread()) return poll_application(scan);
     const int64_t end = g_clock64() + scan.timeout;
     for (;;) {
         bool busy = false;
@@ -266,15 +223,21 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
 int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
-    write_outputs();
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
+    if (!scan.looks_at_one()) {
+        // What another thread has left for this one.
+        for (size_t left = networked_ ? 0 : untold.size(); left && !leaving_; --left)
+            busy |= tell(untold.take(scan), &scan);
+        write_outputs();
+    }
     if (leaving_) return CONN_ERROR_ABORTED;
     if (!poller_) {
         conn_error_line("Connection library initialization error, no queue\n");
         return CONN_ERROR_INIT;
     }
-    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
-    if (with_timers) timeout = milliseconds_to_timer(timeout);
-    if (output_blocks.trim() || !outputs_.empty() || !large_outputs_.empty() || !background_.empty())
+    if (with_timers) timeout = timers.milliseconds_to_next(timeout);
+    if (busy || output_blocks.trim() || !outputs_.empty() || !large_outputs_.empty() ||
+        timers.has_background())
         timeout = 0;
 
     // The connections come before the timers: when the application was away, what has arrived meanwhile is in
@@ -282,10 +245,10 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     const int result = scan.handle ? wait_for_one(scan, timeout, busy) : wait_for_all(scan, timeout, busy);
     if (!poller_) return CONN_ERROR_INIT;
     if (with_timers && !leaving_) {
-        busy |= run_timers() > 0;
-        if (!busy && !leaving_) busy = run_background_timers();
+        busy |= timers.run() > 0;
+        if (!busy && !leaving_) busy = timers.run_background();
     }
-    write_outputs();
+    if (!scan.looks_at_one()) write_outputs();
     if (result >= CONN_ERROR_INIT) return result;
     return leaving_ ? CONN_ERROR_ABORTED : CONN_SUCCESS;
 }
@@ -301,31 +264,16 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     }
     if (result >= CONN_ERROR_INIT) return result;
     now = g_clock64();
-    // Strangers can cost milliseconds each at will, with the start of a TLS handshake. They get a part of
-    // each pass, and are reported again when it is over. No more of them come in than had their turn.
-    using std::chrono::steady_clock;
-    steady_clock::duration left = std::chrono::milliseconds(5);
-    int served = 0;
-    bool all_served = true;
-    for (const ReadyDescriptor& each : ready) {
-        if (each.id.fd == wake_fd_) continue;
-        const Visit port = find(each.id);
-        if (!port) continue;  // closed since
-        busy = true;
-        const bool is_stranger = limits.silent_give_way && !port->record.conn_bytes_received &&
-                                 port->GetState() != PORT_STATE_LISTEN;
-        if (!is_stranger) {
-            handle(*port, each.events, scan);
-        } else if (left.count() > 0) {
-            const auto begin = steady_clock::now();
-            handle(*port, each.events, scan);
-            left -= steady_clock::now() - begin;
-            ++served;
-        } else {
-            all_served = false;
+    {
+        Strangers::Turn turn(strangers);
+        for (const ReadyDescriptor& each : ready) {
+            if (each.id.fd == wake_fd_) continue;
+            const Visit port = find(each.id);
+            if (!port) continue;  // closed since
+            busy = true;
+            turn.serve(*port, [&] { handle(*port, each.events, scan); });
         }
     }
-    most_accepts = all_served ? accepts_of_a_pass : served;
     spare_ready_ = std::move(ready);
     return poller_ ? CONN_SUCCESS : CONN_ERROR_INIT;
 }
@@ -335,7 +283,8 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (!port) return CONN_ERROR_HANDLE;
     int wanted = port->transport().interest();
     if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet
-    if (!port->transport().hears()) {      // another thread has its input
+    if (scan.looks_at_one()) wanted = scan.looks_for(wanted);
+    if (!port->transport().hears()) {  // another thread has its input
         wanted &= ~READABLE;
         timeout = std::min(timeout, 10);
     }
@@ -353,6 +302,10 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     now = g_clock64();
     const short seen = waits[0].revents;
     if (port->closed() || !seen) return CONN_SUCCESS;
+    if (scan.looks_at_one()) {
+        busy = true;
+        return CONN_SUCCESS;
+    }
     const int64_t heard = port->heard;
     handle(*port,
            (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
@@ -360,6 +313,14 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
            scan);
     busy = port->heard != heard;
     return CONN_SUCCESS;
+}
+
+// What a look at one connection finds when the network thread does the reading.
+bool ConnLib::is_ready(const PORT_SCAN_ARGS& scan) const {
+    if (scan.mode & CONN_POLL_CONNECTION && untold.has_input(*scan.handle)) return true;
+    const Visit port = find(*scan.handle);
+    const int wanted = port ? scan.looks_for(port->transport().interest()) : 0;
+    return wanted && _ConnScanSocket(port->handle, wanted, 0, nullptr) == CONN_SUCCESS;
 }
 
 void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
@@ -370,158 +331,11 @@ void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
     keep_limits();
 }
 
-// ---- timers -------------------------------------------------------------------------------------
-
-int ConnLib::milliseconds_to_timer(int most) const {
-    const auto due = timers_.next_due();
-    return due ? static_cast<int>(std::clamp<int64_t>(*due - g_clock64(), 0, most)) : most;
-}
-
-int ConnLib::CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
-                         bool internal) {
-    if (info && info->flags & CONN_TIMER_BACKGROUND) {
-        CONN_EVENT event{};
-        event.event = CONN_EVENT_TIMER;
-        event.handle = no_connection;
-        event.id = background_timer_id;
-        event.cookie = info->cookie;
-        event.arg = info->arg;
-        event.app_proc = info->app_proc;
-        background_.push_back({event, proc, {}, 0, false, false});
-        if (out) *out = reinterpret_cast<CONN_HTIMER*>(intptr_t{background_timer_id});
-        wake();
-        lock.notify();
-        return CONN_SUCCESS;
-    }
-    const auto earliest = timers_.next_due();
-    const int result = timers_.create(info, proc, milliseconds, out, internal);
-    if (result != CONN_SUCCESS) return result;
-    ++stat.timers_created;
-    if (!earliest || timers_.next_due() < earliest) wake();
-    return result;
-}
-
-int ConnLib::DeleteTimer(CONN_HTIMER** timer) {
-    if (!timer) return conn_null_argument("id");
-    const int id = static_cast<int>(reinterpret_cast<intptr_t>(*timer));
-    int result = timers_.remove(*timer);
-    *timer = nullptr;
-    // One that has expired but waits for the application's thread will not be told either.
-    if (kept_.remove_if([id](const KeptEvent& each) { return each.timer && each.timer->event.id == id; }))
-        result = CONN_SUCCESS;
-    ++(result == CONN_SUCCESS ? stat.timers_deleted : stat.invalid_timers);
-    // The caller frees next what the procedure uses.
-    const auto inside = [&] {
-        const RunningTimer* other = runs_elsewhere(id);
-        return other && other->waited_for ? other->thread : std::thread::id();
-    };
-    wait_until_left(inside, INT64_MAX);
-    return result;
-}
-
-const ConnLib::RunningTimer* ConnLib::runs_elsewhere(int id) const {
-    const std::thread::id self = std::this_thread::get_id();
-    for (const RunningTimer& each : running_)
-        if (each.id == id && each.thread != self) return &each;
-    return nullptr;
-}
-
-// Until no other thread is inside a callback, unless that one waits for this thread, too. False when it took
-// longer than that.
-template <class Thread>
-bool ConnLib::wait_until_left(Thread inside, int64_t milliseconds) {
-    constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
-    const std::thread::id self = std::this_thread::get_id();
-    int64_t last = g_clock64();
-    for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
-        if (waits_for(other, self)) return true;
-        const int64_t time = g_clock64();
-        milliseconds -= std::min(time - std::exchange(last, time), step);
-        if (milliseconds <= 0) return false;
-        waits_for_[self] = other;
-        lock.wait_until(std::chrono::steady_clock::now() + std::chrono::milliseconds(step));
-        waits_for_.erase(self);
-    }
-    return true;
-}
-
-// Directly or through others.
-bool ConnLib::waits_for(std::thread::id thread, std::thread::id other) const {
-    for (auto next = waits_for_.find(thread); next != waits_for_.end(); next = waits_for_.find(next->second))
-        if (next->second == other) return true;
-    return false;
-}
+// ---- callbacks on other threads -----------------------------------------------------------------
 
 void ConnLib::wait_for_callback(const ConnectionPort& port) {
     // Whoever closes while he holds a lock that the callback wants would wait for ever.
     constexpr int patience = 1000;
-    if (!wait_until_left([&] { return port.caller; }, patience))
+    if (!callback_waits.until_left([&] { return port.caller; }, patience))
         conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
-}
-
-int ConnLib::run_timers() {
-    constexpr int most = 1000;  // then the connections get their turn
-    const int64_t begin = g_clock64();
-    int ran = 0;
-    for (int before = -1; before != ran && ran < most && !leaving_;) {
-        before = ran;
-        const int64_t due = g_clock64();
-        const uint64_t armed = timers_.armed();  // what a procedure arms waits for the next round
-        while (auto timer = timers_.take(due, armed)) {
-            run_timer(*timer);
-            ++ran;
-            if (leaving_ || (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
-                return ran;
-        }
-    }
-    return ran;
-}
-
-bool ConnLib::took_too_long(int64_t milliseconds) {
-    if (milliseconds <= maximum_timers_processing_timeout_msec) return false;
-    conn_printf("._%s_timers WARNING: timers processing exceeded maximum timeout %d ms and took %d ms\n",
-                trace_time().c_str(), maximum_timers_processing_timeout_msec.load(),
-                static_cast<int>(milliseconds));
-    return break_timers_processing_loop;
-}
-
-void ConnLib::run_timer(ConnTimerQueue::Expired& timer) {
-    if (!timer.internal && on_network_thread()) {
-        keep(timer);
-        return;
-    }
-    // A procedure that still runs on another thread misses a beat.
-    if (timer.periodic && runs_elsewhere(timer.event.id)) return;
-    const int64_t begin = extended_timers_processing_enabled ? g_clock64() : 0;
-    if (timer.internal) {
-        timer.proc(&timer.event);
-    } else {
-        const bool of_library = timer.name.starts_with('$');
-        const auto mine =
-            running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), !of_library});
-        {
-            Unlocked gap(lock);
-            timer.proc(&timer.event);
-        }
-        running_.erase(mine);
-        lock.notify();
-    }
-    if (!extended_timers_processing_enabled) return;
-    if (const int64_t took = g_clock64() - begin; took > warning_timers_processing_timeout_msec)
-        conn_printf("._%s_timer(id=%lx,name='%s') WARNING: long timer procedure %d ms\n",
-                    trace_time().c_str(), static_cast<long>(timer.event.id), timer.name.c_str(),
-                    static_cast<int>(took));
-}
-
-// At least one, then as many as the time allows.
-bool ConnLib::run_background_timers() {
-    if (background_.empty()) return false;
-    const int64_t end = g_clock64() + conn_get_max_bgtimer_timeout();
-    do {
-        ConnTimerQueue::Expired timer = std::move(background_.front());
-        background_.pop_front();
-        timer.event.timeStamp = g_clock64();
-        run_timer(timer);
-    } while (!leaving_ && !background_.empty() && g_clock64() < end);
-    return true;
 }

@@ -4,18 +4,19 @@
 
 #include <deque>
 #include <list>
-#include <map>
 #include <memory>
 #include <optional>
-#include <string>
 #include <thread>
 #include <vector>
 
+#include "connection/core/callback_waits.h"
 #include "connection/core/connection_port.h"
 #include "connection/core/instance_lock.h"
+#include "connection/core/instance_timers.h"
 #include "connection/core/output.h"
 #include "connection/core/poller.h"
-#include "connection/core/timer_queue.h"
+#include "connection/core/strangers.h"
+#include "connection/core/waiting_events.h"
 
 // One poll of the application.
 struct PORT_SCAN_ARGS {
@@ -26,6 +27,11 @@ struct PORT_SCAN_ARGS {
     fd_set* pending = nullptr;           // receives those that there was work for
     std::optional<CONN_HANDLE*> handle;  // only this connection
 
+    bool looks_at_one() const { return handle && mode & CONN_POLL_LOOK; }
+    int looks_for(int interest) const {  // of what the connection waits for
+        return (mode & CONN_POLL_CONNECTION ? READABLE : 0) |
+               (mode & CONN_POLL_WRITABLE ? interest & WRITABLE : 0);
+    }
     void worked_on(int fd) {
         if (pending && fd < FD_SETSIZE) FD_SET(fd, pending);
     }
@@ -48,24 +54,6 @@ private:
     std::shared_ptr<ConnectionPort> port_;
 };
 
-// An event that waits for its turn: another thread is inside its connection's callback, or callbacks belong
-// to the application's threads and this one came on the network thread. It owns what its event points to.
-struct KeptEvent {
-    KeptEvent(const CONN_EVENT& event, std::shared_ptr<ConnectionPort> port);
-    explicit KeptEvent(const ConnTimerQueue::Expired& timer) : timer(timer) {}
-    KeptEvent(const KeptEvent&) = delete;
-    KeptEvent& operator=(const KeptEvent&) = delete;
-
-    CONN_EVENT event{};
-    std::shared_ptr<ConnectionPort> port;
-    std::optional<ConnTimerQueue::Expired> timer;  // in place of the two above
-
-private:
-    CONN_ADDRESS addresses_[2];
-    PORT_ERROR_INFO error_;
-    std::string bytes_;
-};
-
 class ConnLib {
 public:
     ConnLib(bool multi_threaded, bool network_thread) : lock(multi_threaded), networked_(network_thread) {}
@@ -86,6 +74,9 @@ public:
 
     // ---- the table: by descriptor, which is the handle ----
     Visit find(CONN_HANDLE* handle) const;
+    Visit find(DescriptorId id);
+    DescriptorId id_of(int fd) const { return {fd, table_[static_cast<size_t>(fd)].generation}; }
+    size_t table_size() const { return table_.size(); }
     void add(std::shared_ptr<ConnectionPort> port);
     void remove(ConnectionPort& port);
     bool reused(const ConnectionPort& port) const;  // its handle names another connection by now
@@ -94,23 +85,10 @@ public:
         return ConnVerifyFileDescriptor(fd) == CONN_SUCCESS && poller_ && poller_->serves(fd);
     }
 
-    // ---- clients that have not sent a whole message; kept only where they give way to others ----
-    void accepted(int fd);
-    bool fail_silent();                           // the oldest of them; false: there is none
-    static constexpr int accepts_of_a_pass = 64;  // of each server, so that others get their turn
-    int most_accepts = accepts_of_a_pass;         // fewer while such clients wait for their own turn
-
     // ---- writing to many (writing.cpp) ----
     int WriteAll(CONN_HANDLE* const* handles, int count, const void* data, size_t size);
     int WritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
     void has_output(const FDPort& port);  // to be written when the connections have been looked at
-
-    // ---- timers ----
-    int CreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
-                    bool internal = false);
-    int DeleteTimer(CONN_HTIMER** timer);
-    int run_timers();  // how many ran
-    int milliseconds_to_timer(int most) const;
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
@@ -138,15 +116,26 @@ public:
         bool more_came_ = false;  // as another thread has noticed
     };
     bool is_read_elsewhere(FDPort& port);
-    void wake();  // a thread that waits looks again
+
+    void wake();              // threads that wait for the network look again
+    void wake_application();  // and so do its polls
+    bool leaving() const { return leaving_; }
 
     // ---- calling the application (callbacks.cpp) ----
-    int deliver(ConnectionPort& port, CONN_EVENT& event);
+    // Now, or when it may hear of it. `of_application`: it made the event itself.
+    int deliver(ConnectionPort& port, CONN_EVENT event, bool of_application = false);
+    void forget(ConnectionPort& port);                   // what waits to be told of it
     void wait_for_callback(const ConnectionPort& port);  // which was silenced: nothing follows it
+    bool has_network_thread() const { return networked_; }
+    bool on_network_thread() const { return networked_ && std::this_thread::get_id() == network_thread_id_; }
 
     InstanceLock lock;
+    CallbackWaits callback_waits{lock};
+    InstanceTimers timers{*this};
+    WaitingEvents untold;
     OutputBlocks output_blocks;
     CONNLIB_LIMITS limits;
+    Strangers strangers{*this};
     int behind = 0;               // connections whose peers don't take all that they are sent
     size_t unfinished_input = 0;  // of long messages, in bytes
     CONNLIB_STATISTICS stat{};
@@ -175,18 +164,13 @@ private:
         ConnLib& lib_;
         const uint64_t wakes_;
     };
-    struct RunningTimer {
-        int id;
-        std::thread::id thread;
-        bool waited_for;  // by who deletes it
-    };
 
     Slot* slot(int fd);
-    Visit find(DescriptorId id);
 
     int poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    bool is_ready(const PORT_SCAN_ARGS& scan) const;
     void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
 
     // writing.cpp
@@ -196,24 +180,12 @@ private:
     void keep_limits();
     bool fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error);
 
-    void run_timer(ConnTimerQueue::Expired& timer);
-    bool run_background_timers();
-    bool took_too_long(int64_t milliseconds);
-    const RunningTimer* runs_elsewhere(int id) const;  // on another thread
-    template <class Thread>
-    bool wait_until_left(Thread inside, int64_t milliseconds);
-    bool waits_for(std::thread::id thread, std::thread::id other) const;
-
     // callbacks.cpp
-    void call(ConnectionPort& port, CONN_EVENT& event);
-    int most_kept_input(const ConnectionPort& port) const;
-    void keep(const CONN_EVENT& event, ConnectionPort& port);
-    void keep(const ConnTimerQueue::Expired& timer);
-    bool call_kept(PORT_SCAN_ARGS* scan, const ConnectionPort* only);
-    int poll_kept(PORT_SCAN_ARGS& scan);
-    bool on_network_thread() const {
-        return networked_ && std::this_thread::get_id() == network_thread_.get_id();
-    }
+    bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const;
+    void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
+    bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
+    int poll_application(PORT_SCAN_ARGS& scan);
+    void wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end);
     void start_network_thread();
     void stop_network_thread();
 
@@ -226,27 +198,22 @@ private:
     void close_resolver();
 
     std::vector<Slot> table_;
-    std::deque<DescriptorId> newcomers_;  // oldest first; some have sent a message or left since
-    std::shared_ptr<Poller> poller_;      // none: not started, or cleaned up
-    int wake_fd_ = -1;                    // of a multi-threaded instance
-    int waiting_ = 0;                     // threads
-    int asleep_ = 0;                      // those of them that have not noticed the last call to wake up
-    uint64_t wakes_ = 0;                  // calls so far
+    std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
+    int wake_fd_ = -1;                // of a multi-threaded instance
+    int waiting_ = 0;                 // threads
+    int asleep_ = 0;                  // those of them that have not noticed the last call to wake up
+    uint64_t wakes_ = 0;              // calls so far
     bool leaving_ = false;
     std::deque<DescriptorId> outputs_;        // connections to write
     std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written
     std::vector<ReadyDescriptor> spare_ready_;
 
-    ConnTimerQueue timers_;
-    std::deque<ConnTimerQueue::Expired> background_;
-    std::list<RunningTimer> running_;
-    std::map<std::thread::id, std::thread::id> waits_for_;  // threads that wait for one inside a callback
     std::vector<Reading*> readings_;
-
-    std::list<KeptEvent> kept_;  // oldest first
     const bool networked_;
     std::thread network_thread_;
+    std::thread::id network_thread_id_;
     bool stopping_ = false;  // the network thread
+    uint64_t news_ = 0;      // for the application's polls, so far
     int most_calls_ = 1000;  // of one poll, with a network thread
 
     int resolver_client_ = -1;

@@ -177,13 +177,20 @@ void FDPort::stop_waiting_for(int events) {
 
 void FDPort::apply_interest() {
     if (fd() < 0) return;
-    const int error = lib().set_interest(fd(), hears() ? interest_ : interest_ & ~READABLE);
+    const bool reads = hears() || (heeds_keep_alives_ && !deaf_);
+    const int error = lib().set_interest(fd(), reads ? interest_ : interest_ & ~READABLE);
     if (error) fail(CONN_ERROR_CONNECT, error, nullptr);  // a connection that nobody watches is none
 }
 
-void FDPort::pause_input() {
-    if (paused_) return;
-    paused_ = true;
+void FDPort::pause_input(Pause why) {
+    if (pauses_ & why) return;
+    pauses_ |= why;
+    heeds_keep_alives_ = pauses_ == UNTOLD && GetTransport() == TCP && connection().takes_keep_alives();
+    apply_interest();
+}
+
+void FDPort::ignore_keep_alives() {
+    heeds_keep_alives_ = false;
     apply_interest();
 }
 
@@ -199,8 +206,9 @@ void FDPort::ended_unheard() {
         lib().set_interest(fd(), 0);  // the system would report it without end; resume_input() asks again
 }
 
-void FDPort::resume_input() {
-    paused_ = false;
+void FDPort::resume_input(Pause why) {
+    pauses_ &= ~why;
+    heeds_keep_alives_ = false;
     apply_interest();
 }
 
@@ -224,7 +232,7 @@ void FDPort::output_left() {
 }
 
 void FDPort::output_taken(size_t size) {
-    connection().record.conn_bytes_sent += size;
+    connection().count_sent(size);
     if (size) last_taken_ = lib().now;
 }
 
@@ -279,6 +287,8 @@ int FDPort::Control(int command, void* arg, int size) {
                 return conn_traced("_ConnGetSockPort(fd,temp)", result);
             return store(port);
         }
+        case PORT_GO_ON:
+            return CONN_SUCCESS;
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();
             lib().now = g_clock64();  // the network's thread may have been asleep for long

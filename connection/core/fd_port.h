@@ -62,8 +62,11 @@ public:
     // Flags 0: now. Others: 2 when output waits, and goes on once it has left; 2 also stops reading.
     int Close(int flags);
     void force_close();  // whatever the state
-    void pause_input();  // the application doesn't keep up
-    void resume_input();
+    // Why nobody reads. While input waits to be told, keep-alives at its head still get their answers.
+    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2 };
+    void pause_input(Pause why);
+    void resume_input(Pause why);
+    bool waits_to_be_told() const { return pauses_ & UNTOLD; }
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
     void hear();                                              // from now on, what arrives
@@ -72,7 +75,7 @@ public:
     int fd() const { return descriptor_ ? descriptor_->fd() : -1; }
     const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }
     int interest() const { return interest_; }
-    bool hears() const { return !paused_ && !deaf_; }
+    bool hears() const { return !pauses_ && !deaf_; }
     int last_error() const { return last_error_; }  // of the system, when a connect failed
     void tell_high_water() { notify(CONN_EVENT_HIGH_WATER, nullptr, output_size()); }
 
@@ -92,7 +95,9 @@ protected:
 
     bool crossed_high_water(size_t before) const;  // the output, since it had this size
     void write_next_pass();
-    void stop_hearing();             // for good
+    void stop_hearing();  // for good
+    bool heeds_keep_alives() const { return heeds_keep_alives_; }
+    void ignore_keep_alives();       // until the input goes on
     void output_taken(size_t size);  // by the system, which has room while the peer reads
     void output_waits();             // the peer is behind: goes on when it reads, or raises event 16
     void output_left();              // all of it: raises event 5
@@ -110,8 +115,9 @@ private:
     void apply_interest();
 
     PORT_STATE state_ = PORT_STATE_UNKNOWN;
-    int interest_ = 0;      // what the port waits for
-    bool paused_ = false;   // but not for input
+    int interest_ = 0;  // what the port waits for
+    int pauses_ = 0;    // but not for input: a set of Pause
+    bool heeds_keep_alives_ = false;
     bool deaf_ = false;     // a close has stopped reading
     bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
@@ -127,6 +133,9 @@ std::unique_ptr<FDPort> make_udp_port();
 std::unique_ptr<FDPort> make_wrapped_port(int fd);  // a descriptor of the application, which only watches it
 
 // The port's own commands to itself.
-enum : int { PORT_RESUME_ACCEPTING = 90 };
+enum : int {
+    PORT_RESUME_ACCEPTING = 90,
+    PORT_GO_ON = 92,  // layers pass on what they kept until the application had heard what was before it
+};
 
 int conn_get_socket_error(int fd);  // the pending error; 0: none, -1: can't be read

@@ -1,8 +1,10 @@
 #include "connection/core/handshake_port.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "connection/core/connection_port.h"
+#include "connection/core/fd_port.h"
 
 namespace {
 
@@ -29,7 +31,18 @@ int HandshakePort::wait_for_handshake() {
     return handshake_ == Handshake::done ? CONN_SUCCESS : CONN_ERROR_CONNECT;
 }
 
+int HandshakePort::hand_up(const void* data, size_t size) {
+    if (!connection().transport().waits_to_be_told()) return ConnPort::HandleInput(data, size, nullptr);
+    kept_.append(static_cast<const char*>(data), size);
+    return CONN_SUCCESS;
+}
+
 int HandshakePort::Control(int command, void* arg, int size) {
+    if (command == PORT_GO_ON && !kept_.empty()) {
+        const std::string kept = std::exchange(kept_, {});
+        ConnPort::HandleInput(kept.data(), kept.size(), nullptr);
+        if (!in_use()) return CONN_PORT_GONE;
+    }
     if (command != PORT_HANDSHAKE_TIMEOUT || !limit_.running()) return ConnPort::Control(command, arg, size);
     limit_.expired();
     return RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);

@@ -2,6 +2,8 @@
 // While a client's handshake runs, its connection is still connecting; one that takes too long fails.
 #pragma once
 
+#include <string>
+
 #include "connection/core/port.h"
 
 class HandshakePort : public ConnPort {
@@ -18,8 +20,12 @@ protected:
     int wait_for_handshake();  // for a blocking connect: 0, 1006 when it failed, or why it can't go on
     Handshake handshake() const { return handshake_; }
     bool running() const { return handshake_ == Handshake::as_client || handshake_ == Handshake::as_server; }
+    // Input for the layers above. Behind an event that the application has yet to hear, it waits here for
+    // that.
+    int hand_up(const void* data, size_t size);
 
 private:
     Handshake handshake_ = Handshake::none;
     PortTimer limit_;
+    std::string kept_;
 };

@@ -56,6 +56,10 @@ void tell_closed(connection* record) {
     call_if_set(closed_callback, record);
 }
 
+bool is_closing_told() {
+    return closed_callback;
+}
+
 conn_ioctl_proc_t conn_set_closed_callback(conn_ioctl_proc_t cb) {
     if (conn_debug_api) conn_printf("comlib: function %s is deprecated\n", "conn_set_closed_callback");
     return std::exchange(closed_callback, cb);

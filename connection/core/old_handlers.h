@@ -4,4 +4,7 @@
 #include "connection/connlib.h"
 
 int OldConnectionEventProc(CONN_EVENT* event);  // its cookie is the connection's record
-void tell_closed(connection* record);           // to the callback that conn_set_closed_callback installed
+
+// To the callback that conn_set_closed_callback installed, if any.
+void tell_closed(connection* record);
+bool is_closing_told();

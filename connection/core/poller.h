@@ -51,4 +51,6 @@ public:
     ~AroundWait();
     AroundWait(const AroundWait&) = delete;
     AroundWait& operator=(const AroundWait&) = delete;
+
+    static void never_on_this_thread();  // which is the library's own
 };

@@ -20,6 +20,8 @@ void (*post_wait_hook)() = nullptr;
 conn_preselect_hook_t preselect_hook = nullptr;
 conn_postselect_hook_t postselect_hook = nullptr;
 
+thread_local bool has_hooks = true;
+
 // A failed call as its negative error number, before a hook or a trace makes another one.
 int or_error(int result) {
     return result < 0 ? -errno : result;
@@ -43,11 +45,15 @@ int failed_wait(const char* name, int error) {
 }  // namespace
 
 AroundWait::AroundWait() {
-    if (pre_wait_hook) pre_wait_hook();
+    if (pre_wait_hook && has_hooks) pre_wait_hook();
 }
 
 AroundWait::~AroundWait() {
-    if (post_wait_hook) post_wait_hook();
+    if (post_wait_hook && has_hooks) post_wait_hook();
+}
+
+void AroundWait::never_on_this_thread() {
+    has_hooks = false;
 }
 
 void ConnSetLockHook(void (*pre)(), void (*post)()) {

@@ -128,11 +128,11 @@ int PortTimer::start(ConnPort& port, const char* name, int command, int millisec
     info.cookie = port.GetConnHandle();
     info.arg =
         static_cast<uint64_t>(port.connection().generation) << command_bits | static_cast<unsigned>(command);
-    return lib_->CreateTimer(&info, port_timer_expired, milliseconds, &timer_, true);
+    return lib_->timers.create_for_layer(info, port_timer_expired, milliseconds, &timer_);
 }
 
 void PortTimer::stop() {
-    if (timer_) lib_->DeleteTimer(&timer_);
+    if (timer_) lib_->timers.remove_for_layer(timer_);
 }
 
 bool PortTimer::overdue() const {

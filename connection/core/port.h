@@ -91,6 +91,10 @@ public:
     // since what came in the clear must not pass for protected.
     virtual bool holds_input() const { return false; }
 
+    // True: keep-alives may stand between its messages, each a whole control packet of
+    // framing/frame_parser.h.
+    virtual bool speaks_control_packets() const { return false; }
+
     // When the message began of which a part has arrived; INT64_MAX: there is none.
     virtual int64_t unfinished_since() const { return INT64_MAX; }
     virtual void drop_input() {}  // forgets that part

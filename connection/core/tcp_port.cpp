@@ -19,6 +19,7 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/failures.h"
+#include "connection/framing/frame_parser.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/process_end.h"
 #include "foundation/threads/seldom.h"
@@ -101,6 +102,7 @@ private:
     void set_behind(bool behind);
     void limit_unsent(int most);
     void read(int events);
+    void answer_keep_alives();
     int connect_blocking(int timeout);
     int wait_until_writable(Clock::time_point end);
     int send_blocking(const _CBUFFER* buffers, int count);
@@ -244,7 +246,7 @@ bool FDTCPPort::accept_one() {
         return false;
     }
     starved_ = false;
-    if (why_full(accepted) && lib().fail_silent()) {
+    if (why_full(accepted) && lib().strangers.fail_oldest()) {
         const Descriptor beyond(accepted);
         accepted = fcntl(accepted, F_DUPFD_CLOEXEC, 0);  // to the place that is free now
     }
@@ -272,7 +274,7 @@ bool FDTCPPort::accept_one() {
     port.address_pair(pair);
     port.notify(CONN_EVENT_ACCEPTED, nullptr, 0, pair);
     if (port.in_use() && port.GetState() == PORT_STATE_CONNECTED) port.wait_for(READABLE);
-    if (port.in_use()) port.lib().accepted(port.fd());
+    if (port.in_use()) port.lib().strangers.accepted(port.fd());
     return true;
 }
 
@@ -281,7 +283,7 @@ bool FDTCPPort::accept_one() {
 void FDTCPPort::handle_ready(int events) {
     switch (GetState()) {
         case PORT_STATE_LISTEN:
-            for (int i = 0; i < lib().most_accepts && in_use() && accept_one(); ++i) {
+            for (int i = 0; i < lib().strangers.most_accepts() && in_use() && accept_one(); ++i) {
             }
             return;
         case PORT_STATE_CONNECTING: {
@@ -311,7 +313,8 @@ void FDTCPPort::handle_ready(int events) {
 // Into the block that is being filled with output, since what is received is mostly what others are sent.
 void FDTCPPort::read(int events) {
     if (!hears()) {
-        if (events & BROKEN) ended_unheard();
+        if (heeds_keep_alives()) answer_keep_alives();
+        if (events & BROKEN && in_use() && !hears()) ended_unheard();
         return;
     }
     if (lib().is_read_elsewhere(*this)) return;
@@ -340,6 +343,21 @@ void FDTCPPort::read(int events) {
         RaiseException(CONN_ERROR_RECV, 0, nullptr);
     else if (const int pending = error == EAGAIN ? conn_get_socket_error(fd()) : error)
         RaiseException(CONN_ERROR_CONNECT, pending, nullptr);
+}
+
+// Of input that waits, takes whole keep-alives from the head. All else stays where it is: who may still
+// choose the protocol or TLS needs every byte of it.
+void FDTCPPort::answer_keep_alives() {
+    char head[control_packet_size];
+    while (connection().takes_keep_alives()) {
+        const ssize_t size = recv(fd(), head, sizeof head, MSG_DONTWAIT | MSG_PEEK);
+        if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
+        if (size != sizeof head || head[0] != 'p' || head[1] != '2') break;
+        recv(fd(), head, sizeof head, MSG_DONTWAIT);
+        notify(CONN_EVENT_INPUT, head, sizeof head);
+        if (!in_use() || hears()) return;
+    }
+    ignore_keep_alives();
 }
 
 // ---- sending ------------------------------------------------------------------------------------

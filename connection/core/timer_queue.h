@@ -17,7 +17,7 @@ public:
         std::string name;
         int64_t due;
         bool internal;  // runs under the instance's lock
-        bool periodic;
+        int periodic;   // CONN_TIMER_FIXED_RATE or CONN_TIMER_FIXED_DELAY, else 0
     };
 
     int create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,

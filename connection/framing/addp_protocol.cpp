@@ -290,7 +290,7 @@ void ConnADDPProtocol::timer_expired() {
 
 void ConnADDPProtocol::poll() {
     polled_ = true;
-    before_poll_ = connection().record.conn_bytes_sent + connection().transport().output_size();
+    before_poll_ = connection().bytes_sent() + connection().transport().output_size();
     confirmed_ = bytes_confirmed();
     confirmed_at_ = confirmed_ < before_poll_ ? g_clock64() : 0;
     send('P', ++poll_);
@@ -307,7 +307,7 @@ bool ConnADDPProtocol::may_expect_answer() const {
 }
 
 uint64_t ConnADDPProtocol::bytes_confirmed() const {
-    const uint64_t sent = connection().record.conn_bytes_sent;
+    const uint64_t sent = connection().bytes_sent();
     return sent - std::min<uint64_t>(sent, conn_unacknowledged(GetPortHandle()));
 }
 

@@ -16,6 +16,7 @@ public:
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     int Configure(xkv_list_tag* params) override;
     std::unique_ptr<ConnPort> Clone() const override;
+    bool speaks_control_packets() const override { return true; }
 
 private:
     void HandleControlPacket(std::span<const uint8_t> packet) override;

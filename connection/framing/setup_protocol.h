@@ -11,6 +11,7 @@ public:
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSetupProtocol>(); }
     bool holds_input() const override { return header_size_ > 0; }
+    bool speaks_control_packets() const override { return true; }
 
 private:
     void SayHello();

@@ -75,7 +75,7 @@ public:
 
     bool next(ConnMessage& message) override {
         if (!find(message)) return false;
-        protocol_.connection().record.conn_bytes_received += message.size;
+        protocol_.connection().count_received(message.size);
         return true;
     }
 

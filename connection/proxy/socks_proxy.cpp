@@ -113,5 +113,5 @@ int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRES
     int result = CONN_SUCCESS;
     if (!blocking_) result = ConnPort::HandleEvent(CONN_EVENT_CONNECTED, nullptr, 0, addresses_);
     const size_t left = input.left();  // the target may have spoken at once
-    return left && in_use() ? ConnPort::HandleInput(input.take(left), left, from) : result;
+    return left && in_use() ? hand_up(input.take(left), left) : result;
 }

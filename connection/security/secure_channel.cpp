@@ -274,6 +274,6 @@ int ConnSecureChannel::Write(const void* bytes, int count) {
 }
 
 int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
-    const int result = ConnPort::HandleInput(bytes, static_cast<size_t>(count), nullptr);
+    const int result = hand_up(bytes, static_cast<size_t>(count));
     return in_use() ? result : int{CONN_ERROR_ABORTED};  // nobody is left to read what may follow
 }

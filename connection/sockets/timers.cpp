@@ -58,7 +58,7 @@ long conn_process_timers(void* /*reserved*/) {
     ConnLib* lib = ConnLibInstance();
     if (!lib) return without_timers;
     const Locked hold(lib->lock);
-    lib->run_timers();
-    const int next = lib->milliseconds_to_timer(INT_MAX);
+    lib->timers.run();
+    const int next = lib->timers.milliseconds_to_next(INT_MAX);
     return next == INT_MAX ? without_timers : next;
 }

@@ -1,0 +1,29 @@
+#include "connection/core/callback_waits.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "connection/locks.h"
+
+bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside, int64_t milliseconds) {
+    constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
+    const std::thread::id self = std::this_thread::get_id();
+    int64_t last = g_clock64();
+    for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
+        if (waits_for(other, self)) return true;
+        const int64_t time = g_clock64();
+        milliseconds -= std::min(time - std::exchange(last, time), step);
+        if (milliseconds <= 0) return false;
+        waits_for_[self] = other;
+        lock_.wait_until(std::chrono::steady_clock::now() + std::chrono::milliseconds(step));
+        waits_for_.erase(self);
+    }
+    return true;
+}
+
+// Directly or through others.
+bool CallbackWaits::waits_for(std::thread::id thread, std::thread::id other) const {
+    for (auto next = waits_for_.find(thread); next != waits_for_.end(); next = waits_for_.find(next->second))
+        if (next->second == other) return true;
+    return false;
+}

@@ -1,0 +1,91 @@
+// What waits for the application to hear of it.
+//
+// An event waits when another thread is inside its connection's callback, and always when it comes on the
+// network thread, which never calls the application. Meanwhile the application goes on: it sets the
+// connection up, writes, closes. It hears the same in every thread mode, because
+// - an event holds only what doesn't change any more: its connection, kind, time, addresses and payload.
+// Cookie,
+//   argument and queue are filled in when it is told (callbacks.cpp);
+// - it holds the descriptor, so that the handle names no other connection before the closing has been told;
+// - messages enter the application's queue when they are told. Those that nobody has heard of share one
+// event;
+// - a connection with much untold input isn't read, and only with much, so that keep-alives behind it get
+// their
+//   answers;
+// - after events 1 and 2 the input waits until they have been told, as the application may choose a protocol
+// or
+//   TLS there. Only whole keep-alives at its head are taken out, and answered;
+// - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
+//   the server;
+// - what waits ends with its connection when the application closes that at once, and is told otherwise;
+// - the application's timers and background tasks are not here: its polls run them (instance_timers.h).
+#pragma once
+
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "connection/connlib.h"
+#include "connection/security/certificate_copies.h"
+
+class ConnectionPort;
+class Descriptor;
+struct PORT_SCAN_ARGS;
+
+struct WaitingEvent {
+    // `foreign`: made by the application, which alone knows what it points to.
+    WaitingEvent(const CONN_EVENT& event, std::shared_ptr<ConnectionPort> port, bool foreign);
+    ~WaitingEvent();
+    WaitingEvent(const WaitingEvent&) = delete;
+    WaitingEvent& operator=(const WaitingEvent&) = delete;
+
+    bool brings_input() const { return event.event == CONN_EVENT_INPUT || event.event == CONN_EVENT_REQUEST; }
+    // The application may choose now how the connection goes on.
+    bool asks_how_to_go_on() const {
+        return event.event == CONN_EVENT_ACCEPTED || event.event == CONN_EVENT_CONNECTED;
+    }
+
+    CONN_EVENT event;
+    const std::shared_ptr<ConnectionPort> port;
+    std::shared_ptr<Descriptor> descriptor;
+    conn_queue messages{};
+    size_t input = 0;  // bytes of memory that its input takes
+
+private:
+    CONN_ADDRESS addresses_[2];
+    PORT_ERROR_INFO error_;
+    std::string bytes_;
+    std::optional<CertificateCopies> certificates_;
+};
+
+class WaitingEvents {
+public:
+    // With the messages, if any, which it takes over. False: an event that waits already tells of them, too.
+    bool add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages, bool foreign);
+
+    // The oldest one that the calling thread may tell now: of what a poll asks for, or of one connection; or
+    // nothing. To be given to told() afterwards.
+    std::list<WaitingEvent> take(const PORT_SCAN_ARGS& scan);
+    std::list<WaitingEvent> take(const ConnectionPort& of);
+    void told(const WaitingEvent& event);  // the connection's input goes on
+
+    void forget(ConnectionPort& port);
+    bool forget_timer(int id);  // an expired one; false: there is none
+    void clear();
+
+    bool has(CONN_HANDLE* handle) const;        // an event of this connection, which may have ended
+    bool has_input(CONN_HANDLE* handle) const;  // or the end of it
+    bool has_messages(const ConnectionPort& of) const;
+    size_t size() const { return events_.size(); }
+    // Accepted by this server, without a word to the application.
+    std::vector<std::shared_ptr<ConnectionPort>> unheard_of(const ConnectionPort& server) const;
+
+private:
+    template <class Condition>
+    std::list<WaitingEvent> take_first(Condition condition);
+    size_t most_input(const ConnectionPort& port) const;
+
+    std::list<WaitingEvent> events_;  // oldest first
+};
