@@ -20,6 +20,8 @@
 #include "foundation/text/print_hook.h"
 #include "peers/silent_program.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int most_under_way = 1000;

@@ -11,6 +11,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Every tenth option has the given value.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+using namespace quorvane;
+
 namespace {
 
 constexpr Type number{Kind::word}, text{Kind::text};

@@ -15,6 +15,8 @@
 #include "foundation/text/heap_strings.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 // The kinds of items, as callers number them.

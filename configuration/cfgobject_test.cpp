@@ -7,6 +7,8 @@
 #include "configuration/items/testing.h"
 #include "foundation/lists/xkvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 TEST(Properties, AreListedByTypeAndReadByNumber) {

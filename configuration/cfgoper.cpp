@@ -6,6 +6,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/version.h"
 
+using namespace quorvane;
+
 namespace {
 
 CfgClient& client() {

@@ -11,6 +11,8 @@
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 using testing::Each;

@@ -6,6 +6,8 @@
 #include "configuration/codec/cfgpack.h"
 #include "foundation/messages/GCMessage.h"
 
+using namespace quorvane;
+
 namespace {
 
 // The first letter of an attribute's name tells the kind of its value.

@@ -60,7 +60,8 @@ int completing_event(int request);
 // the message says, of the type that stands in IATRCFG_OBJECTTYPE. Only tagged texts hold more than one.
 // False when one of them can't be written or read; without the key that can be their passwords.
 bool pack_items(cfg_message& message, int attribute, int protocol, std::span<const void* const> items);
-bool unpack_items(const cfg_message& message, int attribute, int protocol, std::vector<Item>& items);
+bool unpack_items(const cfg_message& message, int attribute, int protocol,
+                  std::vector<quorvane::Item>& items);
 
 // A password as it travels. False for one that isn't empty when there is no key.
 bool pack_password(std::string_view password, int protocol, std::string& text);

@@ -6,6 +6,8 @@
 #include "configuration/cfgevent.h"
 #include "configuration/codec/cfgpackutil.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!size) return 0;
     aes_crypter = cfg_aes_crypter("000102030405060708090A0B0C0D0E0F");

@@ -6,6 +6,8 @@
 #include "configuration/codec/cfgpackutil.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 struct Messages : testing::Test {

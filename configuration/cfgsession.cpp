@@ -15,6 +15,8 @@
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 
+using namespace quorvane;
+
 namespace {
 
 const cfg_connection_manager& settings() {

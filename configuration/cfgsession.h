@@ -46,7 +46,7 @@ struct CfgAnswer {
 };
 
 struct CfgReadObject {
-    Item object;
+    quorvane::Item object;
     unsigned long arrival;  // as of its part
 };
 
@@ -108,7 +108,7 @@ private:
     void end_replay();
     unsigned long read_description();
     void find_next_address();
-    Item read_object(int type, unsigned long dbid);
+    quorvane::Item read_object(int type, unsigned long dbid);
 
     int begin(cfg_message request, int limit = INT_MAX);  // 0: it can't be sent
     bool send(const cfg_message& message);
@@ -125,7 +125,7 @@ private:
     CfgAnswer answer_;
     std::map<int, Posted> posted_;   // requests without an answer yet
     Clock::time_point last_answer_;  // when the last part of an answer came, to any of them
-    Timer watch_;                    // over them, while nobody waits in ask()
+    quorvane::Timer watch_;          // over them, while nobody waits in ask()
 
     int number_ = 0;      // by which Kestrin knows the session
     int last_event_ = 0;  // the number of the last change that we heard of

@@ -23,6 +23,8 @@
 #include "configuration/codec/cfgpackutil.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 class ScriptedKestrin {
 public:
     ScriptedKestrin() {

@@ -3,9 +3,13 @@
 
 #include "connection/connlib.h"
 
+namespace quorvane {
+
 inline CONN_HANDLE* handle_of(int number) {
     return reinterpret_cast<CONN_HANDLE*>(static_cast<intptr_t>(number));
 }
 inline int number_of(CONN_HANDLE* handle) {
     return static_cast<int>(reinterpret_cast<intptr_t>(handle));
 }
+
+}  // namespace quorvane

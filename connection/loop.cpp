@@ -14,6 +14,8 @@
 #include "connection/core/engine.h"
 #include "foundation/text/print_hook.h"
 
+namespace quorvane {
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -189,3 +191,5 @@ void Loop::wake() {
     if (is_awake_.exchange(true)) return;
     [[maybe_unused]] const auto written = write(wake_fd_, &one, sizeof one);
 }
+
+}  // namespace quorvane

@@ -16,6 +16,8 @@
 
 #include "connection/connlib.h"
 
+namespace quorvane {
+
 // A timer of a Loop; it ends with this object, on the loop's thread and before the loop does.
 class Timer {
 public:
@@ -79,3 +81,5 @@ private:
     std::atomic<bool> is_ending_ = false;
     std::thread thread_;
 };
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include <csignal>
 #include <thread>
 
+using namespace quorvane;
+
 namespace {
 
 TEST(LoopTest, DoesWhatOthersPostInOrderAndAllOfItBeforeItEnds) {

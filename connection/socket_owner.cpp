@@ -13,6 +13,8 @@
 #include <sstream>
 #include <string>
 
+namespace quorvane {
+
 namespace {
 
 struct Owner {
@@ -134,3 +136,5 @@ bool is_our_own(CONN_HANDLE* connection, bool closed_counts) {
     const std::optional<Owner> owner = owner_of_other_end(connection);
     return owner && (owner->is_held ? owner->user == geteuid() : closed_counts);
 }
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include "connection/options.h"
 #include "connection/testing/application.h"
 
+using namespace quorvane;
+
 namespace {
 
 int accepted = 0, accepted_as_own = 0;

@@ -4,6 +4,8 @@
 
 #include "connection/results.h"
 
+namespace quorvane {
+
 bool conn_begin_error_line(const SourcePlace& where) {
     if (!(conn_trace_flags & CONN_TRACE_ERROR)) return false;
     conn_count_error();
@@ -26,3 +28,5 @@ int conn_traced(const char* call, int result) {
     if (conn_trace_flags & CONN_TRACE_CALL) conn_printf("%s= %d\n", call, result);
     return result;
 }
+
+}  // namespace quorvane

@@ -4,6 +4,8 @@
 
 #include "connection/options.h"
 
+namespace quorvane {
+
 // Where a line is printed: by default the place of the call. (std::source_location needs a newer clang.)
 struct SourcePlace {
     const char* file;
@@ -55,3 +57,5 @@ void conn_debug_line(const char* format, Arguments... arguments) {
 
 // Names an inner call that failed, "Init()" say; returns its result.
 int conn_traced(const char* call, int result);
+
+}  // namespace quorvane

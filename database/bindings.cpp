@@ -5,6 +5,8 @@
 #include "database/library.h"
 #include "foundation/lists/xkvlist.h"
 
+using namespace quorvane;
+
 using database_error::DBLIncompatibleVersion;
 using database_error::DBLInvalidParam;
 using database_error::DBLLowMemory;

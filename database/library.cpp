@@ -13,6 +13,8 @@
 #include "foundation/lists/kvlist_print.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr size_t most_errors = 12;
@@ -41,7 +43,7 @@ int place(int code, const char* format, va_list values) {
 
 // ---- errors ---------------------------------------------------------------------------------------------
 
-int fail(int code, const char* format, ...) {
+int quorvane::fail(int code, const char* format, ...) {
     va_list values;
     va_start(values, format);
     place(code, format, values);
@@ -49,7 +51,7 @@ int fail(int code, const char* format, ...) {
     return -1;
 }
 
-int fail(Handle& handle, int code, const char* format, ...) {
+int quorvane::fail(Handle& handle, int code, const char* format, ...) {
     handle.last_error = code;
     va_list values;
     va_start(values, format);
@@ -95,7 +97,7 @@ const char* dblib_get_version_info() {
 
 // ---- handles --------------------------------------------------------------------------------------------
 
-HandleOwner find_handle(int number, int modes, int least_version) {
+HandleOwner quorvane::find_handle(int number, int modes, int least_version) {
     const HandleOwner handle =
         number >= 0 && size_t(number) < handles.size() ? handles[size_t(number)] : nullptr;
     if (!handle) {
@@ -114,27 +116,27 @@ HandleOwner find_handle(int number, int modes, int least_version) {
     return nullptr;
 }
 
-HandleOwner find_handle_of_socket(int socket) {
+HandleOwner quorvane::find_handle_of_socket(int socket) {
     for (const HandleOwner& handle : handles)
         if (handle && handle->is_remote() && handle->link && handle->link->number() == socket) return handle;
     return nullptr;
 }
 
-std::vector<HandleOwner> open_handles() {
+std::vector<HandleOwner> quorvane::open_handles() {
     std::vector<HandleOwner> open;
     std::copy_if(handles.begin(), handles.end(), std::back_inserter(open),
                  [](const HandleOwner& handle) { return handle != nullptr; });
     return open;
 }
 
-void close_handle(Handle& handle) {
+void quorvane::close_handle(Handle& handle) {
     if (!handle.is_open) return;
     handle.is_open = false;
     handle.link.reset();
     handles[size_t(handle.number)].reset();  // the last, for it may end the handle
 }
 
-void end_connection(Handle& handle) {
+void quorvane::end_connection(Handle& handle) {
     if (!handle.is_open) return;
     if (handle.is_remote() && !(handle.flags & DB_KEEP_HANDLE))
         close_handle(handle);

@@ -11,6 +11,8 @@
 #include "database/protocol/packet.h"
 #include "database/server/session.h"
 
+namespace quorvane {
+
 // Where a handle's requests go: a session of our own, or a Tarnwick elsewhere.
 class ServerLink {
 public:
@@ -133,3 +135,5 @@ void receive(const HandleOwner& handle, const Packet& reply);
 void end_delay(bool is_dropped);  // no poll will tell what still waits
 void dispatch(const HandleOwner& handle, const Packet& reply);
 void dispatch_own_event(const HandleOwner& handle, int message);  // MSG_REGISTERED or MSG_DISCONNECTED
+
+}  // namespace quorvane

@@ -2,6 +2,8 @@
 #include "database/testing.h"
 #include "peers/agent_client.h"
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 
 TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {

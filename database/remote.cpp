@@ -8,6 +8,8 @@
 #include "foundation/lists/xkvlist.h"
 #include "peers/peer_connection.h"
 
+using namespace quorvane;
+
 namespace {
 
 int announced_version = database_protocol_version;
@@ -67,9 +69,9 @@ private:
                                    {{SATR_PROTOCOL, database_protocol_name},
                                     {IATR_COMMPROT, 3},
                                     {IATR_PROTOCOL_VERSION, announced_version}}};
-        ::send(*handle, registration, new_request_id());
+        quorvane::send(*handle, registration, new_request_id());
         if (!(handle->mode & remote_asynchronous)) return;
-        ::send(*handle, registration);
+        quorvane::send(*handle, registration);
         dispatch_own_event(handle, MSG_REGISTERED);
         if (handle->is_open) configure_(*handle);
     }
@@ -136,8 +138,8 @@ int outcome(const Packet& reply, int request) {
 
 }  // namespace
 
-bool link_to_server(const HandleOwner& handle, const DOPENSERVERPARAM& how,
-                    std::function<int(Handle&)> configure) {
+bool quorvane::link_to_server(const HandleOwner& handle, const DOPENSERVERPARAM& how,
+                              std::function<int(Handle&)> configure) {
     const bool is_synchronous = how.mode == DB_SYNC_REMOTE || how.mode == DB_REMOTE_THEN_ASYNC;
     auto owned = std::make_unique<TarnwickLink>(*handle, std::move(configure));
     TarnwickLink& link = *owned;
@@ -180,7 +182,7 @@ int DWaitRequest(int number, int request, int seconds) {
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
             if (!link->wait(int(std::clamp<int64_t>(left.count(), 0, longest_poll)))) continue;
             if (link->has_replies()) {
-                if (handle->server_version >= VERSION_BATCHES) ::send(*handle, {MSG_NOOP, {}});
+                if (handle->server_version >= VERSION_BATCHES) quorvane::send(*handle, {MSG_NOOP, {}});
             } else if (!link->is_lost() && Clock::now() >= end) {
                 result = -95;
             }

@@ -2,6 +2,8 @@
 #include "foundation/lists/xkvlist.h"
 #include "standins/tarnwick/tarnwick.h"
 
+using namespace quorvane;
+
 namespace {
 
 // A Tarnwick on a thread of its own, with a worker that answers each request.

@@ -4,6 +4,8 @@
 
 #include "database/results.h"
 
+namespace quorvane {
+
 // ---- the way to a handle --------------------------------------------------------------------------------
 
 namespace {
@@ -147,3 +149,5 @@ void dispatch_own_event(const HandleOwner& handle, int message) {
     event.nRequestID = -1;
     tell(handle, event);
 }
+
+}  // namespace quorvane

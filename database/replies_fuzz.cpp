@@ -4,6 +4,8 @@
 #include "foundation/text/print_hook.h"
 #include "peers/silent_program.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Brings one reply, and then the end.

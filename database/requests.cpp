@@ -3,6 +3,8 @@
 #include "database/library.h"
 #include "foundation/text/text.h"
 
+using namespace quorvane;
+
 namespace {
 
 Request execute(const char* statement, int rows = -2) {  // -2: all
@@ -42,17 +44,17 @@ bool count_workers(int number, int modes, int workers) {
 
 }  // namespace
 
-int new_request_id() {
+int quorvane::new_request_id() {
     static unsigned last = 0;
     if (++last == unsigned(-1)) ++last;  // means none
     return int(last);
 }
 
-Request start_client(int database_type, int workers) {
+Request quorvane::start_client(int database_type, int workers) {
     return {MSG_STARTCLIENT, {{IATR_PROCESS, database_type}, {IATR_LIMIT, workers}}};
 }
-Request open_database(const char* user, const char* password, const char* database, const char* server,
-                      const TKVList* access_point) {
+Request quorvane::open_database(const char* user, const char* password, const char* database,
+                                const char* server, const TKVList* access_point) {
     return {MSG_OPENDB,
             {{SATR_USERNAME, text(user)},
              {SATR_PASSWORD, text(password)},
@@ -89,7 +91,7 @@ size_t size_of_values(const Request& request) {
 
 }  // namespace
 
-int send(Handle& handle, const Request& request, int id) {
+int quorvane::send(Handle& handle, const Request& request, int id) {
     static char buffer[database_packet_size];
     if (!handle.link) return -1;
     // The other side would end the connection, and every request on it.
@@ -115,12 +117,12 @@ int send(Handle& handle, const Request& request, int id) {
     return 1;
 }
 
-int ask_as(int number, int id, const Request& request) {
+int quorvane::ask_as(int number, int id, const Request& request) {
     const HandleOwner handle = find_handle(number, asynchronous, request.least_version);
     return handle && send(*handle, request, id) != -1 ? id : -1;
 }
 
-int ask(int number, const Request& request) {
+int quorvane::ask(int number, const Request& request) {
     return ask_as(number, new_request_id(), request);
 }
 

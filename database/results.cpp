@@ -6,6 +6,8 @@
 
 #include "foundation/lists/xkvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 void convert_case(const Handle& handle, char* name) {
@@ -73,7 +75,7 @@ KVListOwner plain_list(std::string_view packed) {
 
 }  // namespace
 
-std::optional<Batch> read_batch(const Handle& handle, const Packet& reply) {
+std::optional<Batch> quorvane::read_batch(const Handle& handle, const Packet& reply) {
     Batch batch;
     batch.columns = reply.integer(IATR_COLS);
     batch.rows = reply.integer(IATR_ROWS);
@@ -91,7 +93,7 @@ std::optional<Batch> read_batch(const Handle& handle, const Packet& reply) {
     return batch;
 }
 
-KVListOwner read_record(const Handle& handle, const Packet& reply) {
+KVListOwner quorvane::read_record(const Handle& handle, const Packet& reply) {
     const bool is_extended = handle.version() >= VERSION_BINARY_DATA && reply.has(XATR_RECORD);
     KVListOwner record = is_extended ? plain_list(reply.bytes(XATR_RECORD)) : reply.list(SATR_RECORD);
     const bool is_result =
@@ -101,7 +103,7 @@ KVListOwner read_record(const Handle& handle, const Packet& reply) {
     return record;
 }
 
-std::optional<CassandraRows> read_cassandra_rows(const Packet& reply) {
+std::optional<CassandraRows> quorvane::read_cassandra_rows(const Packet& reply) {
     CassandraRows rows;
     const int columns = reply.integer(IATR_COLS);
     if (columns < 0 || !read_texts(reply.bytes(SATR_HEADER), size_t(columns), rows.names) ||

@@ -7,6 +7,8 @@
 
 #include "database/library.h"
 
+namespace quorvane {
+
 // Names are the batch's own, values lie in the reply.
 struct Batch {
     int columns = 0;
@@ -32,3 +34,5 @@ struct CassandraRows {
     std::vector<const char*> values;
 };
 std::optional<CassandraRows> read_cassandra_rows(const Packet& reply);
+
+}  // namespace quorvane

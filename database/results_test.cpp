@@ -3,6 +3,8 @@
 #include "database/testing.h"
 #include "foundation/lists/xkvlist.h"
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 
 namespace {

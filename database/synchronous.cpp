@@ -4,6 +4,8 @@
 
 #include "database/results.h"
 
+using namespace quorvane;
+
 namespace {
 
 struct Column {
@@ -130,7 +132,7 @@ void Call::keep_cassandra_rows(const Packet& reply) {
 
 }  // namespace
 
-int ask_and_wait(int number, SyncQueryResult* result, const Request& request, int modes) {
+int quorvane::ask_and_wait(int number, SyncQueryResult* result, const Request& request, int modes) {
     const HandleOwner handle = find_handle(number, modes, request.least_version);
     if (!handle || !result) return -1;
     *result = {};

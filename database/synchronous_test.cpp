@@ -1,5 +1,7 @@
 #include "database/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 // The columns of a result, each with its values.

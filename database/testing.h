@@ -18,6 +18,8 @@
 #include "foundation/text/heap_strings.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 // A message that came over the wire.
 struct Received {
     std::string bytes;

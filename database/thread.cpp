@@ -5,6 +5,8 @@
 
 #include "peers/agent_client.h"
 
+using namespace quorvane;
+
 namespace {
 
 // For an application without one. It outlives the poll in which a callback stops the thread, and serves on
@@ -55,11 +57,11 @@ private:
 
 int DBLibThreadPollMode = -1;
 
-DatabaseServer* own_server() {
+DatabaseServer* quorvane::own_server() {
     return serving ? &serving->server : nullptr;
 }
 
-void link_to_session(const HandleOwner& handle, int workers) {
+void quorvane::link_to_session(const HandleOwner& handle, int workers) {
     const std::weak_ptr<Handle> owner = handle;
     handle->link = std::make_unique<SessionLink>(
         std::make_shared<Session>(serving->server, handle->access, workers, [owner](const Packet& reply) {

@@ -3,4 +3,8 @@
 
 #include "database/library.h"
 
+namespace quorvane {
+
 void link_to_session(const HandleOwner& handle, int workers);
+
+}  // namespace quorvane

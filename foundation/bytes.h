@@ -8,6 +8,8 @@
 #include <cstring>
 #include <string_view>
 
+namespace quorvane {
+
 // Messages are read by the million each second: one load, where a loop over the bytes takes several.
 template <class T>
 constexpr T from_big_endian(T value) {
@@ -109,3 +111,5 @@ private:
     uint8_t* end_;
     bool failed_ = false;
 };
+
+}  // namespace quorvane

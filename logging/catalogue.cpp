@@ -16,6 +16,8 @@
 #include "logging/log_record.h"
 #include "logging/trouble.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr std::string_view built_in_files[] = {
@@ -130,3 +132,5 @@ const char* LogCatalogue::add_event(std::string_view line) {
     events_.insert_or_assign(*id, std::move(event));
     return nullptr;
 }
+
+}  // namespace quorvane

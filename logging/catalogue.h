@@ -10,6 +10,8 @@
 #include <string_view>
 #include <unordered_map>
 
+namespace quorvane {
+
 // Of events that stay on their host: a hub that sent those to another would be told of its own trouble with
 // telling it, and so on without end.
 constexpr int log_category_local = 1;
@@ -44,3 +46,5 @@ private:
 
     std::unordered_map<int, LogEvent> events_;
 };
+
+}  // namespace quorvane

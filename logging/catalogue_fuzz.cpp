@@ -4,6 +4,8 @@
 
 #include "logging/catalogue.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const LogCatalogue& built_in = LogCatalogue::built_in();
     LogCatalogue events = built_in;

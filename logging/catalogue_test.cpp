@@ -9,6 +9,8 @@
 #include "logging/log_record.h"
 #include "logging/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr char example[] =

@@ -17,6 +17,8 @@
 #include "logging/trouble.h"
 #include "peers/startup.h"
 
+using namespace quorvane;
+
 const _G_UUID IID_TLogServer = {0x5B1E0C2A, 0x7D43, 0x4F6E, {0x93, 0x1C, 0x2A, 0x88, 0x05, 0xD7, 0x6B, 0xE1}};
 
 namespace {

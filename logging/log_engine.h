@@ -86,9 +86,9 @@ private:
     std::unique_ptr<CfgApplication, FreeApplication> application_;
     KVListOwner hubs_;
     TLogOptions options_;
-    ToldOnce told_;  // what is wrong with them
-    LogCatalogue catalogue_;
-    WaitingRecords early_records_;
+    quorvane::ToldOnce told_;  // what is wrong with them
+    quorvane::LogCatalogue catalogue_;
+    quorvane::WaitingRecords early_records_;
     std::vector<std::shared_ptr<TLogOutput>> ending_;  // outputs that still write what they had
 
     mutable std::mutex route_lock_;

@@ -11,6 +11,8 @@
 #include "foundation/files/clock.h"
 #include "foundation/text/safe.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr int hexadecimal_bytes = 256;
@@ -111,3 +113,5 @@ void append_log_lines(std::string& text, const TLogMessage& record, const TLogOp
     else
         append_hexadecimal(text, record);
 }
+
+}  // namespace quorvane

@@ -12,6 +12,8 @@
 
 #include "logging/log_options.h"
 
+namespace quorvane {
+
 void append_log_lines(std::string& text, const TLogMessage& record, const TLogOptions& options,
                       bool with_date = false);
 
@@ -24,3 +26,5 @@ private:
     int day_ = -1;  // of the year; -1: there was no record yet
     time_t next_look_ = 0;
 };
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 #include "logging/log_lines.h"
 #include "logging/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Options as they stand in the configuration, and on the command line.

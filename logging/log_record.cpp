@@ -9,6 +9,8 @@
 #include "foundation/lists/print_filter.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 // The fields that travel, by their attribute ids. What `visit` does with one depends on its type.

@@ -5,6 +5,8 @@
 
 #include "logging/log_lines.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     TLogMessage record, again;
     if (logUnPackLogMessage(&record, data, size) != 0) {

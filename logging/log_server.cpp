@@ -9,6 +9,8 @@
 #include "logging/log_engine.h"
 #include "logging/outputs/log_file.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Nothing for a handle that names no open log. Each thread remembers its last one, so that an event which

@@ -11,6 +11,8 @@
 #include "logging/testing.h"
 #include "peers/startup.h"
 
+using namespace quorvane;
+
 int g_run_app(int, char**, _TGStartupInfo*) {
     return 0;
 }

@@ -12,6 +12,8 @@
 #include "logging/log_record.h"
 #include "logging/log_server.h"
 
+using namespace quorvane;
+
 inline CGLogServer* program_log;  // what the libraries print and log into
 
 struct TestFolder {

@@ -24,6 +24,8 @@
 #include "peers/peer_report.h"
 #include "peers/thread_monitor.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int lowest_port = 2000;

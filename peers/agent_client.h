@@ -56,11 +56,11 @@ int SVKLayer_ThreadMonitoring_UnRegister();
 // Registers the thread of a loop, on which it lives, and shows the agent every second that the loop turns.
 class SignsOfLife {
 public:
-    SignsOfLife(Loop& loop, const _ThreadRegistrationParams_T& params);
+    SignsOfLife(quorvane::Loop& loop, const _ThreadRegistrationParams_T& params);
     ~SignsOfLife();
 
 private:
-    Timer timer_;
+    quorvane::Timer timer_;
 };
 
 const char* svklib_get_version_info();

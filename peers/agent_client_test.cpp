@@ -22,6 +22,8 @@
 #include "peers/thread_monitor.h"
 #include "standins/agent/agent.h"
 
+using namespace quorvane;
+
 namespace {
 
 using testing::ElementsAre;

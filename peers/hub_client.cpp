@@ -10,6 +10,8 @@
 #include "peers/peer_connection.h"
 #include "peers/peer_report.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int connect_time = 5000;  // milliseconds

@@ -6,6 +6,8 @@
 #include "connection/failures.h"
 #include "connection/sockets.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr int connect_time = 5000;  // milliseconds
@@ -132,3 +134,5 @@ int PeerConnection::on_event(CONN_EVENT* event) {
     }
     return 0;
 }
+
+}  // namespace quorvane

@@ -10,6 +10,8 @@
 
 #include "connection/handles.h"
 
+namespace quorvane {
+
 class PeerConnection {
 public:
     PeerConnection() = default;
@@ -57,3 +59,5 @@ private:
     uint64_t sent_ = 0;  // where the last message ends, as the system counts the bytes that it takes
     std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
 };
+
+}  // namespace quorvane

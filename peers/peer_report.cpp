@@ -2,6 +2,8 @@
 
 #include "peers/startup.h"
 
+namespace quorvane {
+
 void PeerReport::connected(const char* host, int port) {
     logMessageL(4503, kind_, name_.c_str(), host, port);
     connected_ = true;
@@ -17,3 +19,5 @@ void PeerReport::failed(const char* host, int port, const char* reason) {
         told_ = reason;
     }
 }
+
+}  // namespace quorvane

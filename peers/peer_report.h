@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace quorvane {
+
 class PeerReport {
 public:
     PeerReport(const char* kind, const char* name) : kind_(kind), name_(name) {}
@@ -18,3 +20,5 @@ private:
     bool connected_ = false;
     std::string told_;  // the reason, since the last connection
 };
+
+}  // namespace quorvane

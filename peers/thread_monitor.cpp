@@ -9,6 +9,8 @@
 #include "foundation/bytes.h"
 #include "peers/agent_client.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr size_t record_size = 80;
@@ -86,3 +88,5 @@ void ThreadMonitor::report(int port, uint32_t application) {
         sendto(socket_, all.data() + at, std::min(all.size() - at, most_records * record_size), 0,
                reinterpret_cast<sockaddr*>(&agent), sizeof agent);
 }
+
+}  // namespace quorvane

@@ -13,6 +13,8 @@
 
 struct _ThreadRegistrationParams_T;
 
+namespace quorvane {
+
 class ThreadMonitor {  // any thread may call it
 public:
     ThreadMonitor();
@@ -43,3 +45,5 @@ private:
     std::mutex lock_;
     std::list<Thread> threads_;
 };
+
+}  // namespace quorvane

@@ -1,5 +1,7 @@
 #include "security_module/certificate_info.h"
 
+namespace quorvane {
+
 namespace {
 
 std::string text(const X509_NAME* name) {
@@ -35,3 +37,5 @@ CertificateInfo::CertificateInfo(X509* certificate) {
              static_cast<int>(extensions_.size()),
              extensions_.data()};
 }
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 #include "connection/security/security_module.h"
 #include "security_module/openssl.h"
 
+namespace quorvane {
+
 class CertificateInfo {
 public:
     explicit CertificateInfo(X509* certificate);  // which may be null
@@ -18,3 +20,5 @@ private:
     std::vector<_CONN_CERT_EXTENSION> extensions_;
     _CONN_CERT_INFO info_ = {};
 };
+
+}  // namespace quorvane

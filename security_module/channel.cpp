@@ -7,6 +7,8 @@
 #include "security_module/certificate_info.h"
 #include "security_module/log.h"
 
+namespace quorvane {
+
 namespace {
 constexpr int record_size = 16384;  // of readable bytes, at most
 }
@@ -151,3 +153,5 @@ int Channel::fail(int ssl_error) {
     connection_.OnException(&info);
     return CONN_ERROR_SECURITY;
 }
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 #include "connection/security/security_module.h"
 #include "security_module/credentials.h"
 
+namespace quorvane {
+
 class Channel final : public ISChannel {
 public:
     Channel(ISecuredConnection& connection, std::shared_ptr<const Credentials> credentials)
@@ -40,3 +42,5 @@ private:
     int port_ = -1;  // for log lines
     enum { idle, handshake, open, failed } state_ = idle;
 };
+
+}  // namespace quorvane

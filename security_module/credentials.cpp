@@ -10,6 +10,8 @@
 
 #include "security_module/log.h"
 
+namespace quorvane {
+
 namespace {
 
 bool given(const char* text) {
@@ -172,3 +174,5 @@ Owned<SSL> Credentials::server() const {
     SSL_set_verify(ssl.get(), verify, nullptr);
     return ssl;
 }
+
+}  // namespace quorvane

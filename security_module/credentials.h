@@ -7,6 +7,8 @@
 #include "connection/security/security_module.h"
 #include "security_module/openssl.h"
 
+namespace quorvane {
+
 class Credentials {
 public:
     // Nothing when a file can't be read or a wish can't be met; the log says which.
@@ -27,3 +29,5 @@ private:
     bool verifies_ = false;      // knows whom to believe
     bool asks_clients_ = false;  // for a certificate
 };
+
+}  // namespace quorvane

@@ -3,6 +3,8 @@
 
 #include "foundation/threads/threads.h"  // IGLog
 
+namespace quorvane {
+
 extern IGLog* module_log;       // null until the program gives one
 extern int module_log_details;  // above 0: also what went well
 
@@ -15,3 +17,5 @@ template <class... Arguments>
 void log_detail(const char* format, Arguments... arguments) {
     if (module_log && module_log_details > 0) module_log->printf(format, arguments...);
 }
+
+}  // namespace quorvane

@@ -5,8 +5,10 @@
 #include "security_module/channel.h"
 #include "security_module/log.h"
 
-IGLog* module_log = nullptr;
-int module_log_details = 0;
+using namespace quorvane;
+
+IGLog* quorvane::module_log = nullptr;
+int quorvane::module_log_details = 0;
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 
+namespace quorvane {
+
 struct FreeOpenSSL {
     void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
     void operator()(SSL* connection) const { SSL_free(connection); }
@@ -22,3 +24,5 @@ inline std::string take_openssl_error() {
     ERR_clear_error();
     return text;
 }
+
+}  // namespace quorvane

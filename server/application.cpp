@@ -10,6 +10,8 @@
 #include "foundation/text/safe.h"
 #include "server/events.h"
 
+using quorvane::PrintRules;
+
 ApplicationOwner copy_of(const CfgApplication* application) {
     return ApplicationOwner(static_cast<CfgApplication*>(
         ConfCopyObject(CFGApplication, const_cast<CfgApplication*>(application), 0)));

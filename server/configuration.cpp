@@ -13,6 +13,10 @@
 #include "peers/startup.h"
 #include "server/events.h"
 
+using quorvane::is_process_ending;
+using quorvane::Loop;
+using quorvane::Timer;
+
 namespace {
 
 constexpr int cluster_id = 18;

@@ -68,5 +68,5 @@ private:
     KVListOwner log_cluster_;
     KnownObjects objects_{[this] { hand_out(); }};
     bool follows_changes_ = false;
-    Timer reconnect_;
+    quorvane::Timer reconnect_;
 };

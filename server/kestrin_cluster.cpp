@@ -13,6 +13,8 @@
 #include "server/events.h"
 #include "server/versions.h"
 
+using quorvane::is_process_ending;
+
 namespace {
 
 constexpr char service_name[] = "Kestrin";

@@ -65,7 +65,7 @@ private:
     const TGCfgConnectInfo& info_;
     CGCfgCluster* cluster_ = nullptr;
     std::string name_;
-    PeerReport report_{"Kestrin", ""};
+    quorvane::PeerReport report_{"Kestrin", ""};
     bool was_just_lost_ = false;  // the next attempt follows at once, and may meet a server that is ending
     unsigned long error_ = 0;
 };

@@ -96,10 +96,10 @@ void KnownObjects::follow(int handle, bool is_restored) {
         entry.state = Entry::doubtful;
         if (entry.round == round_) ask(key);
     }
-    retry_ = Loop::every(retry_interval, [this] { ask_for_the_missing(); });
+    retry_ = quorvane::Loop::every(retry_interval, [this] { ask_for_the_missing(); });
     // A Kestrin that hangs keeps its connections. It loses this one by not answering; what it answers is
     // known.
-    pulse_ = Loop::every(pulse_interval, [this] {
+    pulse_ = quorvane::Loop::every(pulse_interval, [this] {
         if (!entries_.empty()) ask(entries_.begin()->first);
     });
 }
@@ -231,5 +231,5 @@ void KnownObjects::refuse(const Key& key, const _CfgEvent& event) {
 }
 
 void KnownObjects::tell_news(const Entry& entry) {
-    if (entry.round == round_ && !news_.is_running()) news_ = Loop::after(news_delay, on_news_);
+    if (entry.round == round_ && !news_.is_running()) news_ = quorvane::Loop::after(news_delay, on_news_);
 }

@@ -81,5 +81,5 @@ private:
     std::map<Key, Entry> entries_;
     unsigned round_ = 0;
     Lack lack_ = nothing;
-    Timer news_, retry_, pulse_;
+    quorvane::Timer news_, retry_, pulse_;
 };

@@ -17,6 +17,9 @@
 #include "server/log_database/access_connection.h"
 #include "server/log_database/log_writer.h"
 
+using quorvane::end_deadline;
+using quorvane::Loop;
+
 namespace {
 
 using Clock = std::chrono::steady_clock;

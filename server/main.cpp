@@ -23,8 +23,8 @@ int main(int argc, char** argv) {
     open_missing_streams();
     // Else the memory of large messages, once there were some, comes from where it can't be given back.
     mallopt(M_MMAP_THRESHOLD, 256 << 10);
-    end_at_signal(SIGALRM);         // an end that takes too long
-    std::signal(SIGPIPE, SIG_IGN);  // a subscriber that goes away must not take the server with it
+    quorvane::end_at_signal(SIGALRM);  // an end that takes too long
+    std::signal(SIGPIPE, SIG_IGN);     // a subscriber that goes away must not take the server with it
     std::setvbuf(stdout, nullptr, _IOFBF, 1 << 16);  // until the log has a thread that can wait for it
     print_banner(argc, argv);
     int exit_code = 1;

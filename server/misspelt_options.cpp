@@ -12,6 +12,10 @@
 #include "server/events.h"
 #include "server/log_database/options.h"
 
+using quorvane::is_misspelt;
+using quorvane::letters_apart;
+using quorvane::ThreadOptions;
+
 namespace {
 
 struct Section {

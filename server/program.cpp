@@ -24,6 +24,9 @@
 #include "server/server.h"
 #include "server/versions.h"
 
+using quorvane::begin_process_end;
+using quorvane::end_deadline;
+
 namespace {
 
 void print_arguments(int argc, char** argv) {

@@ -13,6 +13,8 @@
 #include "server/misspelt_options.h"
 #include "server/versions.h"
 
+using quorvane::Timer;
+
 namespace {
 
 constexpr int configuration_retry = 10000;  // milliseconds between attempts to read the configuration

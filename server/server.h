@@ -39,10 +39,10 @@ private:
     void objects_changed() override;
     void tell_misspelt_options();
 
-    Loop loop_;  // the main thread's
+    quorvane::Loop loop_;  // the main thread's
     std::atomic<bool> is_started_ = false;
-    std::list<Timer> timers_;  // that others asked for
+    std::list<quorvane::Timer> timers_;  // that others asked for
     CGQVNetListener listener_;
     LogDatabaseSettings database_;  // as it was told last
-    ToldOnce misspelt_options_;
+    quorvane::ToldOnce misspelt_options_;
 };

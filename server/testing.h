@@ -16,6 +16,7 @@
 #include "foundation/files/whole_file.h"
 #include "foundation/testing.h"
 
+using namespace quorvane;
 using std::string;
 using testing::HasSubstr;
 using testing::Not;

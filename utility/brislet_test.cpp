@@ -12,6 +12,8 @@
 #include "foundation/testing.h"
 #include "standins/configuration_service/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 using std::string;

@@ -8,6 +8,8 @@
 #include "foundation/files/whole_file.h"
 #include "utility/tea.h"
 
+using quorvane::read_whole_file;
+
 namespace {
 
 using Words = std::vector<std::string>;

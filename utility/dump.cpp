@@ -10,6 +10,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr char password_mask[] = "********";

@@ -6,4 +6,4 @@
 
 // The fields that the operation names, or all. The first failure is the result; only a name that can't be one
 // keeps the fields after it from being written.
-EUtilResultCode print_object(const Operation& operation, const Item& object);
+EUtilResultCode print_object(const Operation& operation, const quorvane::Item& object);

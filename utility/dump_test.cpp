@@ -4,6 +4,8 @@
 
 #include "foundation/lists/kvlist.h"
 
+using namespace quorvane;
+
 TEST(Dump, ShowsOptionsOfEveryType) {
     const Item object = own(*find_record(Family::object, CFGApplication), ConfAllocObject(CFGApplication, 0));
     TKVList* const options = static_cast<CfgApplication*>(object.get())->options;

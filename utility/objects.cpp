@@ -7,6 +7,8 @@
 #include "foundation/text/safe.h"
 #include "utility/dump.h"
 
+using namespace quorvane;
+
 namespace {
 
 int object_type(const Operation& operation) {  // 0: one that we don't know

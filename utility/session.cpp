@@ -16,6 +16,8 @@
 #include "foundation/text/safe.h"
 #include "foundation/text/transcoder.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr struct {

@@ -30,7 +30,7 @@ public:
     EUtilResultCode log_in(const Operation& operation);  // in place of the log-in before
 
     // Those that match the filter, in Kestrin's order; urcObjectNotFound when there are none.
-    EUtilResultCode read(int type, TKVList* filter, std::vector<Item>& objects) const;
+    EUtilResultCode read(int type, TKVList* filter, std::vector<quorvane::Item>& objects) const;
     EUtilResultCode change(int type, void* delta) const;
     EUtilResultCode print_versions() const;
 

@@ -12,6 +12,8 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/kvlist_packed.h"
 
+using namespace quorvane;
+
 namespace {
 
 const Record& acl_record = records[CfgACL_place];
@@ -234,8 +236,8 @@ bool read_acl(cfg_pack_interface& packer, void*& item) {
 
 }  // namespace
 
-bool pack_item(cfg_pack_interface& packer, const char* name, unsigned id, Type type, const void* item,
-               bool encrypt) {
+bool quorvane::pack_item(cfg_pack_interface& packer, const char* name, unsigned id, Type type,
+                         const void* item, bool encrypt) {
     if (type.kind == Kind::pairs) return write_pairs(packer, name, id, static_cast<const TKVList*>(item), 1);
     if (type.kind == Kind::record) return write_record(packer, name, id, *type.record, item);
 
@@ -247,7 +249,7 @@ bool pack_item(cfg_pack_interface& packer, const char* name, unsigned id, Type t
     return pack_value(packer, name, id, value, encrypt);
 }
 
-bool unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decrypt) {
+bool quorvane::unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decrypt) {
     if (type.kind == Kind::pairs) return read_pairs(packer, item, 1);
     if (type.record == &acl_record) return read_acl(packer, item);
     if (type.kind == Kind::record) return read_record(packer, *type.record, item);

@@ -26,11 +26,15 @@ struct cfgobj_processor {
     bool unpack(cfg_pack_interface& packer);
 };
 
+namespace quorvane {
+
 // One element of any type. `item` points to the number, text, list or record; all but numbers may be null.
 bool pack_item(cfg_pack_interface& packer, const char* name, unsigned id, Type type, const void* item,
                bool encrypt = false);
 // Reads into the item, or into a new one when it is null. An absent element makes it null.
 bool unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decrypt = false);
+
+}  // namespace quorvane
 
 extern "C" {
 

@@ -8,6 +8,8 @@
 #include "configuration/cfgdesc.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 using testing::AllOf;

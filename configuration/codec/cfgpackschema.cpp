@@ -2,6 +2,8 @@
 
 #include "configuration/items/cfgtypeproc.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Packer = cfg_pack_interface;
@@ -176,8 +178,8 @@ bool read_locale(Packer& from, cfg_locale& locale) {
 
 }  // namespace
 
-bool pack_server_schema(Packer& packer, unsigned id, cfg_server_schema* record,
-                        const cfglib_schema& dictionary) {
+bool quorvane::pack_server_schema(Packer& packer, unsigned id, cfg_server_schema* record,
+                                  const cfglib_schema& dictionary) {
     return pack_container(packer, "CfgLibSchema", id, {CPVT_STRUCT, record}, [&] {
         const unsigned long protocol = record->server_protocol;
         const bool only_locale = is_locale(protocol);
@@ -196,7 +198,7 @@ bool pack_server_schema(Packer& packer, unsigned id, cfg_server_schema* record,
 }
 
 // What follows the last field that anyone asks for stays unread, the end of the element too.
-bool unpack_server_schema(Packer& packer, cfg_server_schema*& record) {
+bool quorvane::unpack_server_schema(Packer& packer, cfg_server_schema*& record) {
     if (!record) record = new cfg_server_schema;
     record->free();
     cfglib_var description(CPVT_STRUCT, nullptr);

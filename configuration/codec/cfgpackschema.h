@@ -7,6 +7,8 @@
 #include "configuration/cfgdesc.h"
 #include "configuration/codec/cfgpackutil.h"
 
+namespace quorvane {
+
 // Turns the record's protocol into the one that the text tells. A null record is an empty description.
 bool pack_server_schema(cfg_pack_interface& packer, unsigned id, cfg_server_schema* record,
                         const cfglib_schema& dictionary);
@@ -14,3 +16,5 @@ bool pack_server_schema(cfg_pack_interface& packer, unsigned id, cfg_server_sche
 // Makes the record when there is none, and a locale when the text holds one. Both are the caller's, also
 // after a failure.
 bool unpack_server_schema(cfg_pack_interface& packer, cfg_server_schema*& record);
+
+}  // namespace quorvane

@@ -4,6 +4,8 @@
 
 #include "configuration/codec/cfgpackschema.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size < 2) return 0;
     cfg_old_packer packer(reinterpret_cast<const char*>(data) + 1, size - 1);

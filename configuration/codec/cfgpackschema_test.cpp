@@ -6,6 +6,8 @@
 #include "configuration/codec/cfgpack.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 using testing::HasSubstr;

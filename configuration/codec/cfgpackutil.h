@@ -87,6 +87,8 @@ public:
     virtual void reset() = 0;             // back to the start of the text
 };
 
+namespace quorvane {
+
 // The three steps at once. Members are written or read by a function that tells whether it could.
 inline bool pack_value(cfg_pack_interface& packer, const char* name, unsigned id, const cfglib_var& value,
                        bool encrypt = false) {
@@ -111,6 +113,8 @@ bool unpack_members(cfg_pack_interface& packer, ReadMember read_member) {
         if (!read_member(next)) return false;
     }
 }
+
+}  // namespace quorvane
 
 // A text and a place in it. A writer's text is its own and grows at its end. A reader's is the caller's: it
 // is never written to, and ends at its size or its first zero; what is read beyond is zero.

@@ -10,6 +10,8 @@
 #include "configuration/codec/cfgpack.h"
 #include "configuration/items/cfgalloc.h"
 
+using namespace quorvane;
+
 template <class Packer>
 void fuzz_packed_text(const uint8_t* data, size_t size) {
     constexpr int protocols[] = {300, 304, 353, 354, 360, 364, 365, 380};

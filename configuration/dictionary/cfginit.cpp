@@ -7,6 +7,8 @@
 #include "configuration/dictionary/cfgschema.h"
 #include "configuration/model/cfgrecord.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr struct {
@@ -164,7 +166,7 @@ void add_enumerations(cfglib_schema& schema) {
 
 cfglib_schema::cfglib_schema() {
     for (const auto& row : syntax_rows) syntaxes.add(row.id, row.style, row.ref_id);
-    for (const AttributeRow& row : ::attributes) {
+    for (const AttributeRow& row : quorvane::attributes) {
         attributes.add(row.id, row.syntax, row.target, static_cast<unsigned long>(row.role), row.name);
     }
     add_classes(*this);

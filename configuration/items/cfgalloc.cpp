@@ -6,6 +6,8 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 void store_default(char* place, const Field& field) {
@@ -49,11 +51,11 @@ void free_numbered(Family family, int id, void* item) {
 
 }  // namespace
 
-void* new_record(const Record& record) {
+void* quorvane::new_record(const Record& record) {
     return std::memset(SpecialAlloc(record.size), 0, record.size);
 }
 
-void* alloc_item(Type type, const void* source, __alloc_control_data control) {
+void* quorvane::alloc_item(Type type, const void* source, __alloc_control_data control) {
     switch (type.kind) {
         case Kind::record:
             return alloc_record(*type.record, control);
@@ -71,11 +73,11 @@ void* alloc_item(Type type, const void* source, __alloc_control_data control) {
     return source ? std::memcpy(cell, source, size) : std::memset(cell, 0, size);
 }
 
-LIST* alloc_list(__alloc_control_data control) {
+LIST* quorvane::alloc_list(__alloc_control_data control) {
     return control.delta_mode_flag ? nullptr : ListCreate();
 }
 
-void free_item(Type type, void* item) {
+void quorvane::free_item(Type type, void* item) {
     if (!item) return;
     switch (type.kind) {
         case Kind::text:
@@ -96,7 +98,7 @@ void free_item(Type type, void* item) {
     SpecialFree(item);
 }
 
-void free_list(Type element, LIST* list) {
+void quorvane::free_list(Type element, LIST* list) {
     if (!list) return;
     for (PNODE node = list->pNodeHead; node; node = node->pNodeNext) free_item(element, node->pObject);
     ListDelete(list);

@@ -13,6 +13,8 @@ struct __alloc_control_data {
         : init_mode_flag(init_mode), delta_mode_flag(delta_mode) {}
 };
 
+namespace quorvane {
+
 // A record comes with all its nested records, whatever the source. A number or text is a copy of the source
 // (0 or "" for none), but only in init mode; otherwise there is none.
 void* alloc_item(Type type, const void* source, __alloc_control_data control);
@@ -33,3 +35,5 @@ using Item = std::unique_ptr<void, FreeItem>;  // owns an item of any type
 inline Item own(const Record& record, void* item) {
     return {item, {{Kind::record, &record}}};
 }
+
+}  // namespace quorvane

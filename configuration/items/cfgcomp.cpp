@@ -6,6 +6,8 @@
 #include "configuration/items/cfgkvlist.h"
 #include "foundation/containers/support_list.h"
 
+using namespace quorvane;
+
 namespace {
 
 template <class T>
@@ -55,11 +57,11 @@ int compare_records(const Record& record, const void* a, const void* b, Compare 
 
 }  // namespace
 
-int compare_texts(const char* a, const char* b) {
+int quorvane::compare_texts(const char* a, const char* b) {
     return std::strcmp(a ? a : "", b ? b : "");
 }
 
-int compare_items(Type type, const void* a, const void* b, Compare what) {
+int quorvane::compare_items(Type type, const void* a, const void* b, Compare what) {
     if (type.kind == Kind::text)
         return compare_texts(static_cast<const char*>(a), static_cast<const char*>(b));
     if (type.kind == Kind::pairs) {
@@ -78,7 +80,7 @@ int compare_items(Type type, const void* a, const void* b, Compare what) {
     }
 }
 
-void sort_list(Type element, LIST* list) {
+void quorvane::sort_list(Type element, LIST* list) {
     if (!list) return;
     const auto precedes = [element](const void* a, const void* b) {
         return compare_items(element, a, b, Compare::keys) < 0;
@@ -96,7 +98,7 @@ void sort_list(Type element, LIST* list) {
     }
 }
 
-int compare_lists(Type element, LIST* a, LIST* b) {
+int quorvane::compare_lists(Type element, LIST* a, LIST* b) {
     const auto count_a = a ? a->nObjectsCount : 0, count_b = b ? b->nObjectsCount : 0;
     if (count_a != count_b) return -1;
     if (count_a == 0) return 0;

@@ -3,6 +3,8 @@
 
 #include "configuration/model/cfgrecord.h"
 
+namespace quorvane {
+
 // Which of a record's fields are looked at.
 enum class Compare {
     keys,     // whether two records stand for the same thing; the sign orders them
@@ -22,3 +24,5 @@ constexpr int compare_numbers(T a, T b) {
 }
 
 void sort_list(Type element, LIST* list);  // ascending by key; the nodes stay, their elements move
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 #include "configuration/items/cfgcopy.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 template <class T>

@@ -8,6 +8,8 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 void copy_field(const Field& field, void* target, const void* source) {
@@ -68,7 +70,7 @@ void* copy_numbered(Family family, int id, const void* source) {
 
 }  // namespace
 
-void* copy_item(Type type, const void* source, __copy_mode_t mode) {
+void* quorvane::copy_item(Type type, const void* source, __copy_mode_t mode) {
     if (!source) return nullptr;
     switch (type.kind) {
         case Kind::record:
@@ -80,7 +82,7 @@ void* copy_item(Type type, const void* source, __copy_mode_t mode) {
     }
 }
 
-LIST* copy_list(Type element, const LIST* source, __copy_mode_t mode) {
+LIST* quorvane::copy_list(Type element, const LIST* source, __copy_mode_t mode) {
     if (!source) return nullptr;
     LIST* copy = ListCreate();
     for (PNODE node = source->pNodeHead; node; node = node->pNodeNext) {

@@ -9,5 +9,9 @@ enum __copy_mode_t : int {
     CM_ALLOCKEY = 2,  // the entry by which a delta names a deleted element: its bare key, or a whole copy
 };
 
+namespace quorvane {
+
 void* copy_item(Type type, const void* source, __copy_mode_t mode);     // null for null
 LIST* copy_list(Type element, const LIST* source, __copy_mode_t mode);  // each element in that mode
+
+}  // namespace quorvane

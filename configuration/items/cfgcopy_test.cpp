@@ -6,6 +6,8 @@
 
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 TEST(Copies, AbsentAndEmptyStayWhatTheyAre) {

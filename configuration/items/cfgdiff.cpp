@@ -8,6 +8,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 bool diff_records(const Record& record, const void* before, const void* after, const Change& target,
@@ -139,8 +141,8 @@ int diff_numbered(int type, const void* before, const void* after, void** delta,
 
 }  // namespace
 
-bool diff_items(const Record& record, const void* before, const void* after, const Record& delta_record,
-                void*& delta, Diff how) {
+bool quorvane::diff_items(const Record& record, const void* before, const void* after,
+                          const Record& delta_record, void*& delta, Diff how) {
     if (!before || !after) return true;
     const Change change = new_change(record, delta_record, before);
     const bool differs = diff_records(record, before, after, change, how);
@@ -149,11 +151,11 @@ bool diff_items(const Record& record, const void* before, const void* after, con
     return differs;
 }
 
-bool diff_structures(const Record& record, const void* before, const void* after, void* target) {
+bool quorvane::diff_structures(const Record& record, const void* before, const void* after, void* target) {
     return diff_records(record, before, after, {target, nullptr, nullptr}, Diff::objects);
 }
 
-bool diff_numbers(Type type, const void* before, const void* after, void* target) {
+bool quorvane::diff_numbers(Type type, const void* before, const void* after, void* target) {
     static constexpr char zero[sizeof(long)] = {};
     const std::size_t size = size_of(type);
     if (std::memcmp(before, after, size) == 0) return false;
@@ -161,13 +163,14 @@ bool diff_numbers(Type type, const void* before, const void* after, void* target
     return true;
 }
 
-bool diff_texts(const char* before, const char* after, char*& target) {
+bool quorvane::diff_texts(const char* before, const char* after, char*& target) {
     if (compare_texts(before, after) == 0) return false;
     target = StringCreate(after ? after : "");
     return true;
 }
 
-bool diff_lists(Type element, LIST* before, LIST* after, LIST*& added, LIST** changed, LIST*& deleted) {
+bool quorvane::diff_lists(Type element, LIST* before, LIST* after, LIST*& added, LIST** changed,
+                          LIST*& deleted) {
     const bool had = before && before->nObjectsCount, has = after && after->nObjectsCount;
     if (!had && !has) return false;
     if (!has) {

@@ -3,6 +3,8 @@
 
 #include "configuration/model/cfgrecord.h"
 
+namespace quorvane {
+
 enum class Diff {
     objects,
     delta_contents,  // an absent structure counts as an empty one, and passwords are passed over
@@ -21,3 +23,5 @@ bool diff_texts(const char* before, const char* after, char*& target);
 
 // Sorts both lists. `changed` is null where deltas have no such list.
 bool diff_lists(Type element, LIST* before, LIST* after, LIST*& added, LIST** changed, LIST*& deleted);
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include "configuration/items/cfgupdate.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 TEST(EveryRecord, CopiesAreEqualAndIndependent) {

@@ -6,6 +6,8 @@
 #include "configuration/items/cfgcomp.h"
 #include "foundation/lists/kvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Processor = cfg_kvlist_processor;

@@ -4,6 +4,8 @@
 #include "configuration/items/cfgtypeproc.h"
 #include "foundation/containers/support_list.h"
 
+namespace quorvane {
+
 template <class T>
 struct cfg_list_processor {
     static LIST* alloc(LIST*, __alloc_control_data control) { return alloc_list(control); }
@@ -23,3 +25,7 @@ struct cfg_list_processor {
         return diff_lists(type_of<T>, before, after, added, &changed == &added ? nullptr : &changed, deleted);
     }
 };
+
+}  // namespace quorvane
+
+using quorvane::cfg_list_processor;

@@ -13,6 +13,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 
+using namespace quorvane;
+
 namespace {
 
 // The entries of two deltas match by their first field, and by the second too when both are integers.
@@ -82,7 +84,7 @@ void merge_pairs(Role role, kv_list*& dst, const kv_list* src) {
 
 }  // namespace
 
-bool deltas_differ(const Record& delta_record, const void* dst, const void* src) {
+bool quorvane::deltas_differ(const Record& delta_record, const void* dst, const void* src) {
     for (const Field& field : delta_record.fields) {
         void* in_dst = dst ? load<void*>(place_of(dst, field)) : nullptr;
         void* in_src = src ? load<void*>(place_of(src, field)) : nullptr;
@@ -101,7 +103,7 @@ bool deltas_differ(const Record& delta_record, const void* dst, const void* src)
     return false;
 }
 
-void merge_delta(const Record& delta_record, void* dst, const void* src) {
+void quorvane::merge_delta(const Record& delta_record, void* dst, const void* src) {
     if (!dst || !src) return;
     for (const Field& field : delta_record.fields) {
         char* place = place_of(dst, field);

@@ -6,6 +6,8 @@
 
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 Owned<CfgDeltaPlace> place_delta(std::initializer_list<unsigned long> deleted_dns) {

@@ -12,6 +12,8 @@
 #include "configuration/items/cfgmerge.h"
 #include "configuration/items/cfgupdate.h"
 
+namespace quorvane {
+
 template <class T>
 struct cfg_type_processor {
     static T* alloc(T* source, __alloc_control_data control) {
@@ -102,7 +104,14 @@ struct cfg_diff_test_processor {
 template <class Delta>
 struct cfg_delta_merger {
     static int merge_delta(Delta* dst, Delta* src) {
-        ::merge_delta(*type_of<Delta>.record, dst, src);
+        quorvane::merge_delta(*type_of<Delta>.record, dst, src);
         return 0;
     }
 };
+
+}  // namespace quorvane
+
+using quorvane::cfg_delta_merger;
+using quorvane::cfg_diff_processor;
+using quorvane::cfg_diff_test_processor;
+using quorvane::cfg_type_processor;

@@ -7,6 +7,8 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 PNODE find_node(Type element, const LIST* list, const void* entry, Compare what) {
@@ -84,17 +86,17 @@ const Field* Change::nested_delta(const Field& structure) const {
     return nullptr;
 }
 
-bool embeds(const Record& delta_record, const Record& record) {
+bool quorvane::embeds(const Record& delta_record, const Record& record) {
     return delta_record.fields[0].type.record == &record && delta_record.fields[0].held == Held::apart;
 }
 
-Change change_of(const Record& record, const Record& delta_record, void* delta) {
+Change quorvane::change_of(const Record& record, const Record& delta_record, void* delta) {
     void* values = nullptr;
     if (delta && embeds(delta_record, record)) values = load<void*>(place_of(delta, delta_record.fields[0]));
     return {values, &delta_record, delta};
 }
 
-void update_record(const Record& record, void* item, const Change& change) {
+void quorvane::update_record(const Record& record, void* item, const Change& change) {
     for (const Field& field : record.fields) {
         if (field.is_key) continue;
         char* place = place_of(item, field);
@@ -115,18 +117,19 @@ void update_record(const Record& record, void* item, const Change& change) {
     }
 }
 
-void update_number(Type type, void* number, const void* change) {
+void quorvane::update_number(Type type, void* number, const void* change) {
     static constexpr char zero[sizeof(long)] = {};
     const std::size_t size = size_of(type);
     if (std::memcmp(change, zero, size) == 0) return;
     std::memcpy(number, std::memcmp(change, number, size) == 0 ? zero : change, size);
 }
 
-void update_text(char*& text, const char* change) {
+void quorvane::update_text(char*& text, const char* change) {
     if (change) StringReplace(&text, change);
 }
 
-void update_list(Type element, LIST*& list, const LIST* added, const LIST* changed, const LIST* deleted) {
+void quorvane::update_list(Type element, LIST*& list, const LIST* added, const LIST* changed,
+                           const LIST* deleted) {
     if (!list && !added) return;
     if (!added && !changed && !deleted) return;
     if (deleted && list) {

@@ -4,6 +4,8 @@
 
 #include "configuration/model/cfgrecord.h"
 
+namespace quorvane {
+
 // What a delta says of one record.
 struct Change {
     void* values;  // a record of the same type with the new values and the added entries, or null
@@ -33,3 +35,5 @@ void update_text(char*& text, const char* change);
 
 // Deletes, then adds what isn't there yet, then changes. A list that ends up empty becomes null.
 void update_list(Type element, LIST*& list, const LIST* added, const LIST* changed, const LIST* deleted);
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 #include "configuration/items/cfgdiff.h"
 #include "configuration/items/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 TEST(Update, ANumberEqualToThePresentOneMeansZero) {

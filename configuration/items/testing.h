@@ -13,6 +13,8 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 // Two items of one key differ in all else when their contents do. The lists of contents 1 and 2 share two of
 // their three keys.
 inline Item filled_item(const Record& record, int key, int contents);

@@ -5,6 +5,8 @@
 #include <array>
 #include <cstddef>
 
+namespace quorvane {
+
 constexpr AttributeRow attributes[attribute_count] = {
 #define ATTRIBUTE(id, name, syntax, role, target) {id, #name, syntax, Role::role, target},
 #include "configuration/model/attributes.def"
@@ -94,3 +96,5 @@ std::string value_text(const Field& field, const void* record) {
             return "";
     }
 }
+
+}  // namespace quorvane

@@ -10,6 +10,8 @@
 
 #include "configuration/cfglib.h"
 
+namespace quorvane {
+
 // What an item is, whether it stands in a record, hangs from one or is the element of a list.
 enum class Kind : unsigned char {
     integer,      // int, and every enumeration and flag
@@ -185,3 +187,5 @@ template <class T>
 T*& pointer_at(void* place) {
     return *static_cast<T**>(place);
 }
+
+}  // namespace quorvane

@@ -11,13 +11,15 @@
 #include "connection/results.h"
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int max_port = 65535;
 
 }  // namespace
 
-void address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to) {
+void quorvane::address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to) {
     if (conn_is_ipv6_enable()) {
         in6_addr mapped = {};
         mapped.s6_addr[10] = mapped.s6_addr[11] = 0xFF;
@@ -32,7 +34,7 @@ void address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to) {
     ConnInitSocketAddress(to, &address, sizeof address);
 }
 
-void address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to) {
+void quorvane::address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to) {
     sockaddr_in6 address = {};
     address.sin6_family = AF_INET6;
     address.sin6_port = htons(static_cast<uint16_t>(port));
@@ -40,7 +42,7 @@ void address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to) {
     ConnInitSocketAddress(to, &address, sizeof address);
 }
 
-bool address_from_literal(const char* text, int port, CONN_ADDRESS* to) {
+bool quorvane::address_from_literal(const char* text, int port, CONN_ADDRESS* to) {
     if (conn_is_ipv6_enable()) {
         in6_addr ip;
         if (!conn_ipv6_aton(text, &ip)) return false;
@@ -53,7 +55,7 @@ bool address_from_literal(const char* text, int port, CONN_ADDRESS* to) {
     return true;
 }
 
-void any_address(int port, CONN_ADDRESS* to) {
+void quorvane::any_address(int port, CONN_ADDRESS* to) {
     if (conn_is_ipv6_enable())
         address_from_ipv6(in6addr_any, port, to);
     else

@@ -4,9 +4,13 @@
 
 #include "connection/addresses.h"
 
+namespace quorvane {
+
 // Each makes a socket address: while IPv6 is enabled an IPv6 one, which maps an IPv4 address.
 void address_from_ipv4(in_addr ip, int port, CONN_ADDRESS* to);
 bool address_from_literal(const char* text, int port, CONN_ADDRESS* to);  // false: a name, not an address
 void any_address(int port, CONN_ADDRESS* to);
 
 void address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to);
+
+}  // namespace quorvane

@@ -12,6 +12,8 @@
 #include "connection/results.h"
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 namespace {
 
 // A caller's buffer must be longer than this before it gets a text of the kind, however short the text is.

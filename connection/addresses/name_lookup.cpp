@@ -16,6 +16,8 @@
 #include "connection/trace.h"
 #include "foundation/text/timestr.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int slow_lookup_msec = 100;

@@ -10,6 +10,8 @@
 #include "connection/failures.h"
 #include "connection/handles.h"
 
+using namespace quorvane;
+
 namespace {
 
 template <class F>
@@ -286,7 +288,7 @@ int ConnDefaultEventProc(CONN_EVENT*) {
 int ConnProtoByName(const char* name) {
     return conn_get_proto_by_name(name);
 }
-void conn_count_error() {
+void quorvane::conn_count_error() {
     ConnIoCtl(nullptr, CONNLIB_COUNT_ERROR, nullptr, 0);
 }
 

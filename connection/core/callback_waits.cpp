@@ -5,6 +5,8 @@
 
 #include "connection/locks.h"
 
+namespace quorvane {
+
 bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside, int64_t milliseconds) {
     constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
     const std::thread::id self = std::this_thread::get_id();
@@ -27,3 +29,5 @@ bool CallbackWaits::waits_for(std::thread::id thread, std::thread::id other) con
         if (next->second == other) return true;
     return false;
 }
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 
 #include "connection/core/instance_lock.h"
 
+namespace quorvane {
+
 class CallbackWaits {
 public:
     explicit CallbackWaits(InstanceLock& lock) : lock_(lock) {}
@@ -26,3 +28,5 @@ private:
     InstanceLock& lock_;
     std::map<std::thread::id, std::thread::id> waits_for_;
 };
+
+}  // namespace quorvane

@@ -14,6 +14,8 @@
 #include "connection/core/fd_port.h"
 #include "connection/core/old_handlers.h"
 
+namespace quorvane {
+
 namespace {
 
 // What conn_get_errno and conn_get_exception_cause tell afterwards.
@@ -204,3 +206,5 @@ void ConnLib::stop_network_thread() {
     const Unlocked gap(lock);  // also of what ConnQueryConnection has left held
     network_thread_.join();
 }
+
+}  // namespace quorvane

@@ -18,12 +18,14 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/threads/process_end.h"
 
+using namespace quorvane;
+
 int64_t ConnGetGeneration() {
     static std::atomic<int64_t> next{0};
     return next++;
 }
 
-const char* ConnPortStateToStr(PORT_STATE state) {
+const char* quorvane::ConnPortStateToStr(PORT_STATE state) {
     constexpr const char* names[] = {"null",      "listen", "accepting", "connecting", "handshake",
                                      "connected", "error",  "closing",   "pending",    "closed"};
     return state >= 0 && state <= PORT_STATE_CLOSED ? names[state] : "unknown";
@@ -477,7 +479,7 @@ void ConnectionPort::queue_message(request* message, const CONN_ADDRESS* from) {
         full->addrsize = from->ca_size;
     }
     count_received(static_cast<size_t>(message->req_length));
-    ::append(arrived_, message);
+    quorvane::append(arrived_, message);
 }
 
 int ConnectionPort::dispatch_messages() {

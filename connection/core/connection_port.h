@@ -11,6 +11,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 class FDPort;
 struct PORT_SCAN_ARGS;
 struct WaitingEvent;
@@ -142,3 +144,5 @@ private:
 
 // Names a state as the connection table prints it.
 const char* ConnPortStateToStr(PORT_STATE state);
+
+}  // namespace quorvane

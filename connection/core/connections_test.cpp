@@ -16,6 +16,8 @@
 #include "connection/testing/application.h"
 #include "connection/testing/keep_alive.h"
 
+using namespace quorvane;
+
 namespace {
 
 using testing::Contains;

@@ -12,6 +12,8 @@
 #include "connection/resolver/records.h"
 #include "foundation/lists/xkvlist.h"
 
+namespace quorvane {
+
 namespace {
 
 xkv_list_tag* properties(const CONN_CREATE* info) {
@@ -374,3 +376,5 @@ void ConnLib::configure_proxy(const CONN_CREATE* info) {
     use_proxy_ = address && ConnIsValidDestinationPort(port) == CONN_SUCCESS &&
                  ConnInitHostPortAddress(&proxy_, address, port) == CONN_SUCCESS;
 }
+
+}  // namespace quorvane

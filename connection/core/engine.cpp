@@ -13,6 +13,8 @@
 #include "connection/core/fd_port.h"
 #include "connection/handles.h"
 
+namespace quorvane {
+
 Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
     if (port_) ++port_->visitors_;
 }
@@ -339,3 +341,5 @@ void ConnLib::wait_for_callback(const ConnectionPort& port) {
     if (!callback_waits.until_left([&] { return port.caller; }, patience))
         conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
 }
+
+}  // namespace quorvane

@@ -18,6 +18,8 @@
 #include "connection/core/strangers.h"
 #include "connection/core/waiting_events.h"
 
+namespace quorvane {
+
 // One poll of the application.
 struct PORT_SCAN_ARGS {
     int mode = 0;
@@ -242,3 +244,5 @@ void ConnSetGlobalInstance();  // the current one becomes the process's, which k
 void ConnClrGlobalInstance();
 void ConnBindNetworkThread(ConnLib* lib);
 int ConnGetProvider(const CONN_CREATE* info);
+
+}  // namespace quorvane

@@ -12,6 +12,8 @@
 #include "connection/core/engine.h"
 #include "connection/sockets.h"
 
+namespace quorvane {
+
 Descriptor::~Descriptor() {
     if (owned_) ::close(fd_);
 }
@@ -308,3 +310,5 @@ int FDPort::Control(int command, void* arg, int size) {
             return CONN_ERROR_IOCTL;
     }
 }
+
+}  // namespace quorvane

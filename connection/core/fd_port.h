@@ -7,6 +7,8 @@
 #include "connection/core/output.h"
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 // Closes the descriptor with its last holder. Whoever uses one without the lock holds it, so that its number
 // can't come to mean another connection meanwhile.
 class Descriptor {
@@ -139,3 +141,5 @@ enum : int {
 };
 
 int conn_get_socket_error(int fd);  // the pending error; 0: none, -1: can't be read
+
+}  // namespace quorvane

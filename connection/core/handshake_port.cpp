@@ -6,6 +6,8 @@
 #include "connection/core/connection_port.h"
 #include "connection/core/fd_port.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr int handshake_limit = 30000;      // milliseconds
@@ -59,3 +61,5 @@ int HandshakePort::HandleEvent(int event, const void* data, size_t size, const C
     const bool own = running() && (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER);
     return own ? int{CONN_SUCCESS} : ConnPort::HandleEvent(event, data, size, address);
 }
+
+}  // namespace quorvane

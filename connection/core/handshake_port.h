@@ -6,6 +6,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 class HandshakePort : public ConnPort {
 public:
     int Control(int command, void* arg, int size) override;
@@ -29,3 +31,5 @@ private:
     PortTimer limit_;
     std::string kept_;
 };
+
+}  // namespace quorvane

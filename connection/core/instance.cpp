@@ -5,6 +5,8 @@
 
 #include "connection/core/engine.h"
 
+using namespace quorvane;
+
 namespace {
 
 thread_local ConnLib* thread_instance = nullptr;  // one reference each
@@ -57,22 +59,22 @@ Entered::~Entered() {
     if (last) delete &lib_;
 }
 
-ConnLib* ConnLibInstance() {
+ConnLib* quorvane::ConnLibInstance() {
     return thread_instance ? thread_instance : global_instance.load();
 }
 
-bool ConnThreadHasInstance() {
+bool quorvane::ConnThreadHasInstance() {
     return thread_instance != nullptr;
 }
 
-void ConnBindNetworkThread(ConnLib* lib) {
+void quorvane::ConnBindNetworkThread(ConnLib* lib) {
     thread_instance = lib;
 }
 
-void ConnSetGlobalInstance() {
+void quorvane::ConnSetGlobalInstance() {
     if (ConnLib* lib = ConnLibInstance()) global_instance = lib;
 }
-void ConnClrGlobalInstance() {
+void quorvane::ConnClrGlobalInstance() {
     global_instance = nullptr;
 }
 
@@ -94,7 +96,7 @@ int ConnProviderByName(const char* name) {
     return CONN_PROVIDER_DEFAULT;
 }
 
-int ConnGetProvider(const CONN_CREATE* info) {
+int quorvane::ConnGetProvider(const CONN_CREATE* info) {
     constexpr int deprecated_default = 5;
     if (const char* name = ConnGetOption(info, "-conn-provider", getenv("VTRX_CONN_PROVIDER"))) {
         for (const ProviderName& each : providers)

@@ -1,5 +1,7 @@
 #include "connection/core/instance_lock.h"
 
+namespace quorvane {
+
 void InstanceLock::lock() {
     if (!real_) return;
     const std::thread::id self = std::this_thread::get_id();
@@ -44,3 +46,5 @@ bool InstanceLock::wait_until(std::chrono::steady_clock::time_point end) {
     levels_ = levels;
     return notified;
 }
+
+}  // namespace quorvane

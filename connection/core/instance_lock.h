@@ -10,6 +10,8 @@
 #include <mutex>
 #include <thread>
 
+namespace quorvane {
+
 // Recursive. In a single-threaded instance every operation is one test.
 class InstanceLock {
 public:
@@ -51,3 +53,5 @@ private:
     InstanceLock& lock_;
     const int levels_;
 };
+
+}  // namespace quorvane

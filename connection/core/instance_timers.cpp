@@ -6,6 +6,8 @@
 #include "connection/core/engine.h"
 #include "connection/handles.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr int background_id = 0x100000;  // of every one: no timer of the queue has it
@@ -173,3 +175,5 @@ int InstanceTimers::milliseconds_to_next(int most) const {
     if (lib_.has_network_thread()) return until(lib_.on_network_thread() ? of_layers_ : timers_);
     return std::min(until(of_layers_), until(timers_));
 }
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 
 #include "connection/core/timer_queue.h"
 
+namespace quorvane {
+
 class ConnLib;
 
 class InstanceTimers {
@@ -55,3 +57,5 @@ private:
     std::deque<ConnTimerQueue::Expired> background_;
     std::list<Running> running_;
 };
+
+}  // namespace quorvane

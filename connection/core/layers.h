@@ -6,6 +6,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 // framing/: the layer for CONN_PROTO_DEFAULT, SIMPLE, ADDP,
 // SETUP, or EXT with its table. Nothing for the others.
 std::unique_ptr<ConnProtocol> make_protocol(int protoid, protocol* table);
@@ -19,3 +21,5 @@ int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t 
 
 // proxy/: connects through a SOCKS 5 proxy at this address.
 std::unique_ptr<ConnPort> make_socks_proxy(const CONN_ADDRESS& proxy);
+
+}  // namespace quorvane

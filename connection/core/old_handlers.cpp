@@ -4,6 +4,8 @@
 
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 namespace {
 
 conn_ioctl_proc_t closed_callback = nullptr;
@@ -17,7 +19,7 @@ bool call_if_set(Handler handler, Argument argument) {
 
 }  // namespace
 
-int OldConnectionEventProc(CONN_EVENT* event) {
+int quorvane::OldConnectionEventProc(CONN_EVENT* event) {
     auto* record = static_cast<connection*>(event->cookie);
     if (!record) {
         ConnClose(event->handle, 0);
@@ -52,11 +54,11 @@ int OldConnectionEventProc(CONN_EVENT* event) {
     return CONN_SUCCESS;
 }
 
-void tell_closed(connection* record) {
+void quorvane::tell_closed(connection* record) {
     call_if_set(closed_callback, record);
 }
 
-bool is_closing_told() {
+bool quorvane::is_closing_told() {
     return closed_callback;
 }
 

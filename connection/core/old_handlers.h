@@ -3,8 +3,12 @@
 
 #include "connection/connlib.h"
 
+namespace quorvane {
+
 int OldConnectionEventProc(CONN_EVENT* event);  // its cookie is the connection's record
 
 // To the callback that conn_set_closed_callback installed, if any.
 void tell_closed(connection* record);
 bool is_closing_told();
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include <new>
 #include <utility>
 
+namespace quorvane {
+
 namespace {
 constexpr size_t spare_blocks = 64;  // for the next burst: a new one costs many times what is done with it
 constexpr int most_trimmed = 8;      // at once: the system takes its time
@@ -234,3 +236,5 @@ void OutputQueue::clear() {
     ranges_.clear();
     size_ = settled_ = settled_ranges_ = 0;
 }
+
+}  // namespace quorvane

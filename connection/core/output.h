@@ -13,6 +13,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 struct OutputBlock {
     char* bytes;  // straight from the system, so that it gets them back when a backlog is gone
     size_t size;
@@ -124,3 +126,5 @@ private:
     size_t settled_ = 0;         // batches at the front that stay where they are
     size_t settled_ranges_ = 0;  // theirs
 };
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include <deque>
 #include <string>
 
+using namespace quorvane;
+
 namespace {
 
 class Output : public testing::Test {

@@ -10,6 +10,8 @@
 
 #include "connection/core/instance_lock.h"
 
+namespace quorvane {
+
 enum Readiness : int { READABLE = 0x1, WRITABLE = 0x2, BROKEN = 0x20 };
 
 // Names a descriptor for as long as it belongs to the same connection.
@@ -54,3 +56,5 @@ public:
 
     static void never_on_this_thread();  // which is the library's own
 };
+
+}  // namespace quorvane

@@ -11,6 +11,8 @@
 #include "connection/core/timer_queue.h"
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 // ---- hooks around each wait ---------------------------------------------------------------------
 
 namespace {
@@ -274,7 +276,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Poller> make_poller(int provider) {
+std::unique_ptr<Poller> quorvane::make_poller(int provider) {
     switch (provider) {
         case CONN_PROVIDER_DEFAULT:
         case CONN_PROVIDER_EPOLL: {

@@ -5,6 +5,8 @@
 #include "connection/core/requests.h"
 #include "connection/handles.h"
 
+namespace quorvane {
+
 namespace {
 
 int broken_stack(const char* operation, const ConnPort& port, int result) {
@@ -138,3 +140,5 @@ void PortTimer::stop() {
 bool PortTimer::overdue() const {
     return timer_ && g_clock64() >= due_;
 }
+
+}  // namespace quorvane

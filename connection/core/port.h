@@ -20,6 +20,8 @@
 #include "connection/connlib.h"
 #include "connection/trace.h"
 
+namespace quorvane {
+
 class ConnectionPort;
 class ConnLib;
 
@@ -139,3 +141,5 @@ bool holds(const char* type, void* arg, int size) {
         conn_printf("_CHECK_IOCTL(%s,arg,size)= %d\n", type, CONN_ERROR_ARG);
     return false;
 }
+
+}  // namespace quorvane

@@ -4,6 +4,8 @@
 #include "connection/core/fd_port.h"
 #include "connection/testing/application.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr char mark = '#';

@@ -8,6 +8,8 @@
 #include "connection/trace.h"
 #include "foundation/memory/allocator.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::mutex& queue_lock = *new std::mutex;  // outlives every thread
@@ -35,14 +37,14 @@ void take_of(conn_queue& q, int fd, F hand_on) {
 
 }  // namespace
 
-void append(conn_queue& q, request* req) {
+void quorvane::append(conn_queue& q, request* req) {
     req->req_next = nullptr;
     req->req_prev = q.q_head ? q.q_tail : nullptr;
     (q.q_head ? q.q_tail->req_next : q.q_head) = req;
     q.q_tail = req;
 }
 
-request_ex* make_request(const void* data, size_t size, int socket) {
+request_ex* quorvane::make_request(const void* data, size_t size, int socket) {
     auto* req = static_cast<request_ex*>(tmalloc(static_cast<int>(sizeof(request_ex) + size)));
     *req = {};
     req->req_data = bytes_behind(req);
@@ -52,14 +54,14 @@ request_ex* make_request(const void* data, size_t size, int socket) {
     return req;
 }
 
-request_ex* adopt_request(unsigned char* data, size_t size, int socket) {
+request_ex* quorvane::adopt_request(unsigned char* data, size_t size, int socket) {
     request_ex* req = make_request(nullptr, 0, socket);
     req->req_data = data;
     req->req_length = static_cast<int>(size);
     return req;
 }
 
-bool conn_queue_holds(conn_queue* q, int fd) {
+bool quorvane::conn_queue_holds(conn_queue* q, int fd) {
     if (!q) return false;
     std::lock_guard hold(queue_lock);
     for (const request* req = q->q_head; req; req = req->req_next)

@@ -3,8 +3,12 @@
 
 #include "connection/sockets.h"
 
+namespace quorvane {
+
 request_ex* make_request(const void* data, size_t size, int socket);  // record and copied bytes in one block
 request_ex* adopt_request(unsigned char* data, size_t size, int socket);  // takes over a block from malloc
 
 void append(conn_queue& q, request* req);      // to a queue that no other thread knows
 bool conn_queue_holds(conn_queue* q, int fd);  // a message of this connection
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
 
+namespace quorvane {
+
 bool Strangers::is_one(const ConnectionPort& port) const {
     return lib_.limits.silent_give_way && !port.bytes_received() && port.GetState() != PORT_STATE_LISTEN;
 }
@@ -52,3 +54,5 @@ bool Strangers::fail_oldest() {
     }
     return false;
 }
+
+}  // namespace quorvane

@@ -8,6 +8,8 @@
 
 #include "connection/core/poller.h"
 
+namespace quorvane {
+
 class ConnectionPort;
 class ConnLib;
 
@@ -60,3 +62,5 @@ private:
     std::deque<DescriptorId> newcomers_;  // oldest first; some have sent a message or left since
     int most_accepts_ = accepts_of_a_pass;
 };
+
+}  // namespace quorvane

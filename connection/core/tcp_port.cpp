@@ -24,6 +24,8 @@
 #include "foundation/threads/process_end.h"
 #include "foundation/threads/seldom.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr size_t least_read = 64 * 1024;  // a block with less room is full
@@ -548,3 +550,5 @@ int FDTCPPort::Control(int command, void* arg, int size) {
 std::unique_ptr<FDPort> make_tcp_port(ConnLib& lib) {
     return std::make_unique<FDTCPPort>(lib.output_blocks);
 }
+
+}  // namespace quorvane

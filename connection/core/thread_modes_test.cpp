@@ -13,6 +13,8 @@
 #include "connection/handles.h"
 #include "connection/testing/application.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::string frame(const std::string& text) {

@@ -8,6 +8,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr int slot_bits = 20;
@@ -95,7 +97,7 @@ std::optional<ConnTimerQueue::Expired> ConnTimerQueue::take(int64_t now, uint64_
     const Timer& timer = timers_[slot];
     Expired expired{{}, timer.proc, timer.name, timer.due, timer.internal, timer.flags & periodic};
     expired.event.event = CONN_EVENT_TIMER;
-    expired.event.handle = ::handle_of(-1);
+    expired.event.handle = quorvane::handle_of(-1);
     expired.event.id = static_cast<int>(reinterpret_cast<uintptr_t>(handle_of(slot)));
     expired.event.cookie = timer.cookie;
     expired.event.arg = timer.arg;
@@ -170,3 +172,5 @@ void ConnTimerQueue::settle(size_t position) {
     }
     put(position, slot);
 }
+
+}  // namespace quorvane

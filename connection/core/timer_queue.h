@@ -9,6 +9,8 @@
 
 #include "connection/connlib.h"
 
+namespace quorvane {
+
 class ConnTimerQueue {
 public:
     struct Expired {
@@ -65,3 +67,5 @@ private:
 // For the traces of timers: whether these flags are to be traced, and the time as "12:30:01.0042".
 bool timer_traced(int flags);
 std::string trace_time(int64_t milliseconds_from_now = 0);
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <thread>
 
+using namespace quorvane;
+
 namespace {
 
 int nothing(CONN_EVENT*) {

@@ -8,6 +8,8 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr size_t largest_datagram = 16384;  // what is longer is cut
@@ -187,3 +189,5 @@ int FDUDPPort::Control(int command, void* arg, int size) {
 std::unique_ptr<FDPort> make_udp_port() {
     return std::make_unique<FDUDPPort>();
 }
+
+}  // namespace quorvane

@@ -8,6 +8,8 @@
 #include "connection/core/fd_port.h"
 #include "connection/core/requests.h"
 
+namespace quorvane {
+
 // ---- one event ----------------------------------------------------------------------------------
 
 WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool foreign)
@@ -177,3 +179,5 @@ std::vector<std::shared_ptr<ConnectionPort>> WaitingEvents::unheard_of(const Con
         if (each.event.event == CONN_EVENT_OPENED && each.port->accepted_by(server)) all.push_back(each.port);
     return all;
 }
+
+}  // namespace quorvane

@@ -30,6 +30,8 @@
 #include "connection/connlib.h"
 #include "connection/security/certificate_copies.h"
 
+namespace quorvane {
+
 class ConnectionPort;
 class Descriptor;
 struct PORT_SCAN_ARGS;
@@ -89,3 +91,5 @@ private:
 
     std::list<WaitingEvent> events_;  // oldest first
 };
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 
+namespace quorvane {
+
 namespace {
 
 class WrappedPort final : public FDPort {
@@ -48,3 +50,5 @@ public:
 std::unique_ptr<FDPort> make_wrapped_port(int fd) {
     return std::make_unique<WrappedPort>(fd);
 }
+
+}  // namespace quorvane

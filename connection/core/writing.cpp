@@ -9,6 +9,8 @@
 #include "connection/framing/packets.h"
 #include "connection/handles.h"
 
+namespace quorvane {
+
 // `make_packets` gives the piece that those want who speak plain packets, and is called once at most;
 // `send_messages` serves all others.
 template <class Packets, class Each>
@@ -151,3 +153,5 @@ bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int err
     if (port->protocol()) port->protocol()->drop_input();
     return true;
 }
+
+}  // namespace quorvane

@@ -17,6 +17,8 @@
 #include "foundation/text/timestr.h"
 #include "foundation/threads/seldom.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr unsigned trace_request = 1 << 23;  // in the argument of 'I' and 'R', beside a period

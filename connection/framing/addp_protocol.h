@@ -5,6 +5,8 @@
 
 #include "connection/framing/simple_protocol.h"
 
+namespace quorvane {
+
 class ConnADDPProtocol final : public ConnSimpleProtocol {
 public:
     ConnADDPProtocol() : ConnSimpleProtocol(true) {}
@@ -57,3 +59,5 @@ private:
     uint64_t confirmed_ = 0;    // of these, by the peer's system
     int64_t confirmed_at_ = 0;  // when the last of them were; 0: none waited when the poll was sent
 };
+
+}  // namespace quorvane

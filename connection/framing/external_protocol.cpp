@@ -6,6 +6,8 @@
 #include "connection/core/connection_port.h"
 #include "connection/framing/frame_parser.h"
 
+namespace quorvane {
+
 ConnExternalProtocol::~ConnExternalProtocol() {
     if (initialized_) conn_error_line("Internal error, external protocol is not disposed\n");
 }
@@ -137,3 +139,5 @@ int ConnExternalProtocol::Send(const _CBUFFER* buffers, int count, const CONN_AD
     }
     return CONN_SUCCESS;
 }
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 class ConnExternalProtocol final : public ConnProtocol {
 public:
     explicit ConnExternalProtocol(protocol* table) : table_(*table) {}
@@ -34,3 +36,5 @@ private:
     std::string kept_;          // input that isn't a whole packet yet
     bool initialized_ = false;  // proto_dispose is due
 };
+
+}  // namespace quorvane

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace quorvane {
+
 std::optional<Frame> FrameParser::next(ByteReader& input, bool leave_start) {
     if (handed_out_) {  // written only then, as the reads of its neighbours would wait for it
         handed_out_ = false;
@@ -98,3 +100,5 @@ bool HeapBytes::append(std::span<const uint8_t> bytes) {
     size_ += bytes.size();
     return true;
 }
+
+}  // namespace quorvane

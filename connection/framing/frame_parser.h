@@ -16,6 +16,8 @@
 
 #include "foundation/bytes.h"
 
+namespace quorvane {
+
 constexpr size_t sent_packet_limit = 16380;
 constexpr size_t received_packet_limit = 16383;
 constexpr size_t received_message_limit = 256 << 20;
@@ -101,3 +103,5 @@ private:
     uint32_t announced_ = 0;    // length of the present extended message, else 0
     HeapBytes message_;         // what has arrived of a message that didn't come in one piece
 };
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <vector>
 
+using namespace quorvane;
+
 namespace {
 
 struct Outcome {

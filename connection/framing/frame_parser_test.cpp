@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+using namespace quorvane;
+
 using namespace std::string_literals;
 using std::string;
 using testing::ElementsAre;

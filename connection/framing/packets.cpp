@@ -4,6 +4,8 @@
 
 #include "connection/framing/frame_parser.h"
 
+namespace quorvane {
+
 static std::array<uint8_t, 4> on_the_wire(size_t length) {
     std::array<uint8_t, 4> bytes;
     ByteWriter(bytes.data(), bytes.size()).u32(static_cast<uint32_t>(length));
@@ -40,3 +42,5 @@ Packets::Packets(const _CBUFFER* buffers, int count) {
         }
     }
 }
+
+}  // namespace quorvane

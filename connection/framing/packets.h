@@ -7,6 +7,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 class Packets {
 public:
     static constexpr int most_buffers = 8;
@@ -30,3 +32,5 @@ private:
     std::vector<Length> lengths_;
     std::vector<_CBUFFER> many_;
 };
+
+}  // namespace quorvane

@@ -13,6 +13,8 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 protocol conn_tcp_protocol, conn_udp_protocol, conn_simple_protocol, addp_protocol, kpl_protocol,
     setup_protocol;
 protocol* conn_default_protocol = &conn_simple_protocol;
@@ -38,7 +40,7 @@ constexpr int protocol_count = std::size(protocols);
 
 }  // namespace
 
-std::unique_ptr<ConnProtocol> make_protocol(int protoid, protocol* table) {
+std::unique_ptr<ConnProtocol> quorvane::make_protocol(int protoid, protocol* table) {
     switch (protoid) {
         case CONN_PROTO_DEFAULT:
         case CONN_PROTO_SIMPLE:

@@ -7,6 +7,8 @@
 #include "foundation/bytes.h"
 #include "foundation/lists/xkvlist.h"
 
+using namespace quorvane;
+
 using namespace std::string_literals;
 using std::string;
 using testing::ElementsAre;

@@ -7,6 +7,8 @@
 #include "connection/core/connection_port.h"
 #include "connection/framing/addp_protocol.h"
 
+namespace quorvane {
+
 int ConnSetupProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
     const size_t taken = std::min(size, header_.size() - header_size_);
     memcpy(header_.data() + header_size_, data, taken);
@@ -48,3 +50,5 @@ void ConnSetupProtocol::SayHello() {
     const _CBUFFER buffer = {hello.data(), hello.size()};
     ConnPort::Send(&buffer, 1, nullptr);
 }
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 
 #include "connection/core/port.h"
 
+namespace quorvane {
+
 class ConnSetupProtocol final : public ConnProtocol {
 public:
     const char* GetName() const override { return "setup"; }
@@ -20,3 +22,5 @@ private:
     std::array<uint8_t, 4> header_;
     size_t header_size_ = 0;
 };
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include "connection/core/fd_port.h"
 #include "connection/framing/packets.h"
 
+namespace quorvane {
+
 int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
     if (!buffers) return conn_null_argument("buffer");
     const Packets packets(buffers, count);
@@ -135,3 +137,5 @@ int ConnSimpleProtocol::report_fault() {
     RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);
     return CONN_ERROR_PROTOCOL;
 }
+
+}  // namespace quorvane

@@ -4,6 +4,8 @@
 #include "connection/core/port.h"
 #include "connection/framing/frame_parser.h"
 
+namespace quorvane {
+
 class ConnSimpleProtocol : public ConnProtocol {
 public:
     ConnSimpleProtocol() : ConnSimpleProtocol(false) {}
@@ -34,3 +36,5 @@ private:
     int64_t unfinished_since_ = 0;
     ConnLib* counted_in_ = nullptr;
 };
+
+}  // namespace quorvane

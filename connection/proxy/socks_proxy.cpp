@@ -7,6 +7,8 @@
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
 
+namespace quorvane {
+
 namespace {
 
 // Family 0 when it is none. With IPv6 on, an IPv4 address comes as a mapped one.
@@ -115,3 +117,5 @@ int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRES
     const size_t left = input.left();  // the target may have spoken at once
     return left && in_use() ? hand_up(input.take(left), left) : result;
 }
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 #include "connection/core/handshake_port.h"
 #include "connection/proxy/socks_reply.h"
 
+namespace quorvane {
+
 class ConnSocksProxy final : public HandshakePort {
 public:
     explicit ConnSocksProxy(const CONN_ADDRESS& proxy) : proxy_(proxy) {}
@@ -28,3 +30,5 @@ private:
     SocksReply reply_{SocksReply::Kind::method};  // the one that is awaited
     bool method_agreed_ = false;
 };
+
+}  // namespace quorvane

@@ -1,5 +1,7 @@
 #include "connection/proxy/socks_reply.h"
 
+namespace quorvane {
+
 SocksReply::Answer SocksReply::read(ByteReader& input) {
     while (size_ < length()) {
         if (!input.left()) return Answer::incomplete;
@@ -27,3 +29,5 @@ size_t SocksReply::length() const {
             return 0;
     }
 }
+
+}  // namespace quorvane

@@ -7,6 +7,8 @@
 
 #include "foundation/bytes.h"
 
+namespace quorvane {
+
 class SocksReply {
 public:
     enum class Kind { method, connect };
@@ -24,3 +26,5 @@ private:
     uint16_t size_ = 0;
     std::array<uint8_t, 4 + 1 + 255 + 2> bytes_;
 };
+
+}  // namespace quorvane

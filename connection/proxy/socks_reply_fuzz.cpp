@@ -3,6 +3,8 @@
 
 #include <cstdlib>
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!size) return 0;
     const auto kind = data[0] & 1 ? SocksReply::Kind::connect : SocksReply::Kind::method;

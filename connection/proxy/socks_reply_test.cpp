@@ -4,6 +4,8 @@
 
 #include <string>
 
+using namespace quorvane;
+
 using Kind = SocksReply::Kind;
 using Answer = SocksReply::Answer;
 using namespace std::string_literals;

@@ -15,6 +15,8 @@
 #include "connection/resolver/diagnostics.h"
 #include "connection/resolver/records.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr size_t max_servers = 10;

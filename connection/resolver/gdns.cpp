@@ -12,6 +12,8 @@
 #include "connection/resolver/queries.h"
 #include "foundation/text/gprintf.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int tick_msec = 100;

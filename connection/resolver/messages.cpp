@@ -7,6 +7,8 @@
 #include "connection/resolver/diagnostics.h"
 #include "foundation/bytes.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr size_t header_size = 12;

@@ -11,6 +11,8 @@
 #include "connection/resolver/diagnostics.h"
 #include "foundation/bytes.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int first_timeout = 1000;

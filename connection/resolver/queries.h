@@ -73,7 +73,7 @@ private:
         int dns_server = -1;  // index of the server asked; -1: all of them
         unsigned failed = 0;  // servers that said they can't answer, as bits
 
-        RecordList<rd_aaaa> addresses = {};  // found so far by an address look-up
+        quorvane::RecordList<rd_aaaa> addresses = {};  // found so far by an address look-up
         uint32_t time_to_live = UINT32_MAX;  // of these
     };
 

@@ -10,6 +10,8 @@
 #include "connection/connlib.h"
 #include "foundation/bytes.h"
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 
 namespace {

@@ -7,6 +7,8 @@
 #include "connection/resolver/diagnostics.h"
 #include "foundation/bytes.h"
 
+using namespace quorvane;
+
 namespace {
 
 struct HostRecord {
@@ -87,7 +89,7 @@ void alloc_naptr(const gdns_response& response, const gdns_resource_record& reco
     list->add(pointer);
 }
 
-bool address_of_record(const gdns_resource_record& record, CONN_ADDRESS* address) {
+bool quorvane::address_of_record(const gdns_resource_record& record, CONN_ADDRESS* address) {
     if (record.r_type == ns_t_a && record.r_length == sizeof(in_addr)) {
         in_addr ip;
         std::memcpy(&ip, record.data, sizeof ip);

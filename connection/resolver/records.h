@@ -14,6 +14,8 @@
 std::shared_ptr<hostent> gdns_alloc_hostent(const std::string& name, const std::vector<std::string>& aliases,
                                             const std::vector<in_addr>& addresses);
 
+namespace quorvane {
+
 // A list under construction: records are appended, then finish() links them and hands them over.
 template <class Record>
 class RecordList {
@@ -42,18 +44,26 @@ private:
     std::deque<std::string> texts_;  // whose elements never move
 };
 
+}  // namespace quorvane
+
 // Each appends a record of an answer to a list, unless its data is cut short or malformed.
-void alloc_srv(const gdns_response& response, const gdns_resource_record& record, RecordList<rd_srv>* list);
+void alloc_srv(const gdns_response& response, const gdns_resource_record& record,
+               quorvane::RecordList<rd_srv>* list);
 void alloc_naptr(const gdns_response& response, const gdns_resource_record& record,
-                 RecordList<rd_naptr>* list);
+                 quorvane::RecordList<rd_naptr>* list);
+
+namespace quorvane {
 
 // The address of an A or AAAA record, with port 0; false for any other record and a malformed one. While IPv6
 // is enabled an A record gives a mapped address; while it isn't, an AAAA record gives none.
 bool address_of_record(const gdns_resource_record& record, CONN_ADDRESS* address);
 
+}  // namespace quorvane
+
 // Appends the address, unless the list has one of its family; a mapped address counts as IPv4. `fqdn` is the
 // alias that led to it.
-void gdns_merge_addrinfo(const CONN_ADDRESS& address, const std::string& fqdn, RecordList<rd_aaaa>* list);
+void gdns_merge_addrinfo(const CONN_ADDRESS& address, const std::string& fqdn,
+                         quorvane::RecordList<rd_aaaa>* list);
 
 std::shared_ptr<rd_aaaa> gdns_alloc_aaaa(const hostent& host);  // its first address
 

@@ -16,6 +16,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/text/uuid.h"
 
+using namespace quorvane;
+
 namespace {
 
 // In the order in which they are tried.

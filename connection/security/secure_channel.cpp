@@ -14,6 +14,8 @@
 #include "foundation/threads/seldom.h"
 #include "foundation/threads/told_once.h"
 
+namespace quorvane {
+
 std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties) {
     return std::make_unique<ConnSecureChannel>(std::make_shared<SecuritySettings>(properties));
 }
@@ -277,3 +279,5 @@ int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
     const int result = hand_up(bytes, static_cast<size_t>(count));
     return in_use() ? result : int{CONN_ERROR_ABORTED};  // nobody is left to read what may follow
 }
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include "connection/core/handshake_port.h"
 #include "connection/security/security_module.h"
 
+namespace quorvane {
+
 // What the section "transport" of a connection's properties says about TLS.
 struct SecuritySettings {
     explicit SecuritySettings(xkv_list_tag* properties);
@@ -60,3 +62,5 @@ private:
     bool upgrade_ = false;
     std::vector<uint8_t> first_data_;
 };
+
+}  // namespace quorvane

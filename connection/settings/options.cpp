@@ -17,6 +17,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/told_once.h"
 
+using namespace quorvane;
+
 // ---- the settings with their defaults -----------------------------------------------------------
 
 std::atomic<unsigned> conn_trace_flags{CONN_TRACE_ERROR};

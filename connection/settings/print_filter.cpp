@@ -6,6 +6,8 @@
 
 #include "connection/connlib.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::mutex filter_lock;

@@ -6,6 +6,8 @@
 #include "connection/sockets/status.h"
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Sends a command whose argument is a T, which the connection reads or fills in.
@@ -22,7 +24,7 @@ int ask(int fd, int command, int otherwise) {
 
 }  // namespace
 
-bool succeeded(const char* call, int result) {
+bool quorvane::succeeded(const char* call, int result) {
     if (result < CONN_ERROR_INIT) return true;
     conn_debug_line("%s=%d\n", call, result);
     return false;

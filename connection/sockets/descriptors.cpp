@@ -16,6 +16,8 @@
 #include "connection/trace.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 int _ConnScanSocket(int fd, int mode, int timeout, int* ready) {
     constexpr int readable = 1, writable = 2;
     pollfd waited = {fd, 0, 0};

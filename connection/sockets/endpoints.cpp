@@ -13,6 +13,8 @@
 #include "foundation/text/safe.h"
 #include "foundation/text/timestr.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int default_backlog = 5;

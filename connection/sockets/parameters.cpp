@@ -4,7 +4,9 @@
 #include "connection/sockets/status.h"
 #include "foundation/lists/xkvlist.h"
 
-int conn_cfg_get_number(XKVList* list, const char* key, int absent) {
+using namespace quorvane;
+
+int quorvane::conn_cfg_get_number(XKVList* list, const char* key, int absent) {
     const XKVPair* pair = XKVListGetPair(list, key);
     return pair ? XKVListIntValue(pair) : absent;
 }

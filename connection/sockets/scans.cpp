@@ -7,6 +7,8 @@
 
 #include "connection/sockets/status.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int check_socket = 0x20;  // a failed connection ends the scan at once

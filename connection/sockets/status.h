@@ -3,6 +3,8 @@
 
 #include "connection/handles.h"
 
+namespace quorvane {
+
 // Names the call that failed, "ConnWrite(...)" say, while debug lines are on.
 bool succeeded(const char* call, int result);
 inline int as_status(const char* call, int result) {
@@ -11,3 +13,5 @@ inline int as_status(const char* call, int result) {
 
 // A number in a parameter list, where command lines and property texts leave it as text.
 int conn_cfg_get_number(xkv_list_tag* list, const char* key, int absent);
+
+}  // namespace quorvane

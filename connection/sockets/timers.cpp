@@ -7,6 +7,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
 
+using namespace quorvane;
+
 namespace {
 
 unsigned long add_timer(CONN_CREATE info, unsigned long msec, conn_timer_handler_t callback,

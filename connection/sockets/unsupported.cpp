@@ -2,6 +2,8 @@
 #include "connection/connlib.h"
 #include "connection/trace.h"
 
+using namespace quorvane;
+
 namespace {
 
 template <class... Arguments>

@@ -6,6 +6,8 @@
 #include "foundation/files/whole_file.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 void GPropertyList::load(const TKVList* values, bool is_default) {
     const TKVList* own = TKVListGetListValueU(values, getName().c_str());
     for (const TKVPair* pair = own ? own->list : nullptr; pair; pair = pair->kv_next) {

@@ -20,7 +20,9 @@
 class GPropertyList;
 class GPropertyLink;
 class GPropertyOutStream;
+namespace quorvane {
 struct ConfigurationSection;
+}
 
 enum PropertyResult : int {
     property_same = 0,
@@ -231,7 +233,7 @@ public:
 
 private:
     PropertyResult onError(PropertyResult result, const char* name, const char* value);  // here
-    void take(const ConfigurationSection& section);
+    void take(const quorvane::ConfigurationSection& section);
     void set_as_given(GProperty* option, const char* name, const char* value);
     std::vector<std::unique_ptr<GProperty>> children_;
 };

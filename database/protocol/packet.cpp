@@ -1,5 +1,7 @@
 #include "database/protocol/packet.h"
 
+namespace quorvane {
+
 int Packet::integer(unsigned attribute) const {
     const gc_attr_t* found = message_.get_attr(attribute);
     return found && (found->type == attr_int || found->type == attr_long) ? int(found->value.lval) : -1;
@@ -53,3 +55,5 @@ bool is_last_reply(int request, const Packet& reply) {
             return false;
     }
 }
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include "database/protocol/protocol.h"
 #include "foundation/messages/GCMessage.h"
 
+namespace quorvane {
+
 class Packet {
 public:
     Packet(const void* data, size_t size)
@@ -39,3 +41,5 @@ private:
 // procedure ends with MSG_PROCCOMPLETED or MSG_ERROR, whatever ends of rows came before, and DBM_ERROR tells
 // of one row only.
 bool is_last_reply(int request, const Packet& reply);
+
+}  // namespace quorvane

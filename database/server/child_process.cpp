@@ -12,6 +12,8 @@
 #include <cstdlib>
 #include <cstring>
 
+namespace quorvane {
+
 namespace {
 
 constexpr size_t longest_line = 4000;  // of a program that prints without end
@@ -177,3 +179,5 @@ bool ChildProcess::wait_for_end(int milliseconds) {
     if (process_) read_end();
     return true;
 }
+
+}  // namespace quorvane

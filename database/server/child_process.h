@@ -13,6 +13,8 @@
 
 #include "connection/connlib.h"
 
+namespace quorvane {
+
 class ChildProcess {
 public:
     struct Listener {
@@ -64,3 +66,5 @@ private:
     std::unique_ptr<Watched> output_;  // null once all is read
     std::unique_ptr<Watched> process_;
 };
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 #include "database/server/worker.h"
 #include "foundation/text/print_hook.h"
 
+namespace quorvane {
+
 int on_connection_event(CONN_EVENT* event) {
     static_cast<ConnectionUser*>(event->cookie)->on_event(*event);
     return 0;
@@ -33,3 +35,5 @@ void DatabaseServer::trace(int level, const char* format, ...) const {
     va_end(values);
     comlib_printf(0, "TRACE: %s", text);
 }
+
+}  // namespace quorvane

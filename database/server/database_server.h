@@ -10,6 +10,8 @@
 #include "database/server/statistics.h"
 #include "logging/log_server.h"
 
+namespace quorvane {
+
 class Worker;
 
 // Whoever gets the events of connections: give it as their cookie, with on_connection_event as procedure.
@@ -54,3 +56,5 @@ private:
     int last_worker_ = 0;
     std::set<std::shared_ptr<Worker>> released_;
 };
+
+}  // namespace quorvane

@@ -10,6 +10,8 @@
 #include "database/protocol/protocol.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::atomic<int> verbose_level = 0;

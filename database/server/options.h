@@ -54,6 +54,8 @@ private:
     GProperty& utf8_ucs2_ = mssql_.add<GBooleanProperty>("utf8-ucs2", "false", 3);
 };
 
+namespace quorvane {
+
 // The root of the tree: the list TarnwickThread with the list tarnwick, and what lies beside that.
 class ThreadOptions : GPropertyList {
 public:
@@ -80,3 +82,5 @@ private:
     TarnwickOptions& tarnwick_ = thread_.add<TarnwickOptions>();
     int debug_ = 0;
 };
+
+}  // namespace quorvane

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 
 namespace {

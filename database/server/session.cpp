@@ -6,6 +6,8 @@
 #include "connection/socket_owner.h"
 #include "foundation/threads/seldom.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr char application_name[] = "TarnwickThread_app";
@@ -416,3 +418,5 @@ void Session::close() {
     release_workers();
     server_.log(4524, application_name);
 }
+
+}  // namespace quorvane

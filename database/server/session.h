@@ -11,6 +11,8 @@
 
 #include "database/server/worker.h"
 
+namespace quorvane {
+
 // Where a database is, and as whom to open it.
 struct DatabaseAccess {
     int type = DATABASE_NONE;
@@ -96,3 +98,5 @@ private:
     std::deque<std::string> replies_;  // our own, for the next poll
     Timer reply_timer_;
 };
+
+}  // namespace quorvane

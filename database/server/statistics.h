@@ -6,6 +6,8 @@
 
 #include "database/options/properties.h"
 
+namespace quorvane {
+
 class GCounter : public GStringProperty {
 public:
     explicit GCounter(std::string name) : GStringProperty(std::move(name), "0", 3) {}
@@ -60,3 +62,5 @@ struct ProcessRecord : GPropertyList {
     GIntegerProperty& client_copy = add<GIntegerProperty>("client copy", "0", 0, INT_MAX);
     GStringProperty& dravel_name = add<GStringProperty>("Dravel name", "", 3);  // once it has registered
 };
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 
 #include "database/server/session.h"
 
+namespace quorvane {
+
 namespace {
 
 std::string identity(const Session& session, int copy) {
@@ -273,3 +275,5 @@ std::vector<int> Worker::unanswered() const {
 bool Worker::is_late(std::chrono::seconds limit) const {
     return !asked_.empty() && Clock::now() - works_since_ > limit;
 }
+
+}  // namespace quorvane

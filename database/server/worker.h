@@ -13,6 +13,8 @@
 #include "database/server/child_process.h"
 #include "database/server/database_server.h"
 
+namespace quorvane {
+
 class Session;
 
 class Worker final : public std::enable_shared_from_this<Worker>, ChildProcess::Listener, ConnectionUser {
@@ -85,3 +87,5 @@ private:
     int last_answered_ = 0;
     WorkerStatistics statistics_;
 };
+
+}  // namespace quorvane

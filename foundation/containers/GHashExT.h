@@ -5,8 +5,8 @@
 #include "foundation/containers/hash_table.h"
 
 template <class Key, class Value>
-class CGHashEx : public HashTable<CGHashEx<Key, Value>, Key, Value, NoLock> {
-    using Table = HashTable<CGHashEx, Key, Value, NoLock>;
+class CGHashEx : public quorvane::HashTable<CGHashEx<Key, Value>, Key, Value, quorvane::NoLock> {
+    using Table = quorvane::HashTable<CGHashEx, Key, Value, quorvane::NoLock>;
 
 public:
     using typename Table::TNode;

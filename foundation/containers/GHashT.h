@@ -4,11 +4,11 @@
 #include "foundation/containers/hash_table.h"
 
 template <class K, class V, long size, long growBy>
-class CGHash : public HashTable<CGHash<K, V, size, growBy>, K, V, NoLock> {
+class CGHash : public quorvane::HashTable<CGHash<K, V, size, growBy>, K, V, quorvane::NoLock> {
 public:
     // Starts with `nodes` nodes, grows by `step` and holds at most 102400 entries.
     explicit CGHash(long nodes = size, long step = growBy) {
-        this->start(hash_size(nodes, 100), step, most_hash_nodes);
+        this->start(quorvane::hash_size(nodes, 100), step, quorvane::most_hash_nodes);
     }
     int is_initialized() const { return this->usable(); }
 

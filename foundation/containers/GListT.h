@@ -11,7 +11,7 @@
 
 // Nodes stay where they are, and callers read and change `Value` in place. A node that is passed in must be
 // one of this list's entries. A lock must be recursive.
-template <class T, class Lock = NoLock>
+template <class T, class Lock = quorvane::NoLock>
 class CGList {
 public:
     struct TNode {
@@ -82,5 +82,5 @@ protected:
     [[no_unique_address]] Lock lock_;
 
 private:
-    NodePool<TNode> nodes_;
+    quorvane::NodePool<TNode> nodes_;
 };

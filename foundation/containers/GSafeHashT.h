@@ -7,11 +7,11 @@
 // Whoever walks the table, or keeps a node, while other threads erase holds lock() meanwhile. The lock is not
 // recursive: within it, no operation but counting and walking.
 template <class K, class V, long size, long growBy>
-class CGSafeHash : public HashTable<CGSafeHash<K, V, size, growBy>, K, V, CGMutex> {
+class CGSafeHash : public quorvane::HashTable<CGSafeHash<K, V, size, growBy>, K, V, CGMutex> {
 public:
     // Starts with `nodes` nodes, grows by `step` and holds at most 102400 entries.
     explicit CGSafeHash(long nodes = size, long step = growBy) {
-        this->start(hash_size(nodes, 1000), step, most_hash_nodes);
+        this->start(quorvane::hash_size(nodes, 1000), step, quorvane::most_hash_nodes);
     }
     int is_initialized() const { return this->usable(); }
 

@@ -151,7 +151,7 @@ private:
 
     void write_file() {
         const std::string name = file_name(next_file_);
-        SpoolWriter file(name.c_str());
+        quorvane::SpoolWriter file(name.c_str());
         for (const T& item : newest_) {
             const size_t length = item.pData && item.DataLength > 0 ? item.DataLength : 0;
             file.begin_record((sizeof(item.*fields) + ... + length));
@@ -171,10 +171,10 @@ private:
     // left for it: then the file stays, and whoever asks the queue next tries again.
     bool read_file() {
         const std::string name = file_name(first_file_);
-        const auto content = read_spool_file(name.c_str(), SIZE_MAX);  // an item may have any size
-        if (!content && is_passing_shortage(errno)) return false;
+        const auto content = quorvane::read_spool_file(name.c_str(), SIZE_MAX);  // an item may have any size
+        if (!content && quorvane::is_passing_shortage(errno)) return false;
         std::string_view rest = content ? *content : std::string_view();
-        while (const auto record = next_spool_record(rest)) {
+        while (const auto record = quorvane::next_spool_record(rest)) {
             T item{};
             if (read_item(*record, item)) read_back_.push_back(item);
         }
@@ -185,7 +185,7 @@ private:
         return true;
     }
     static bool read_item(std::string_view record, T& item) {
-        ByteReader in(record.data(), record.size());
+        quorvane::ByteReader in(record.data(), record.size());
         [[maybe_unused]] auto read = [&in](auto& field) {
             if (const uint8_t* bytes = in.take(sizeof field)) memcpy(&field, bytes, sizeof field);
         };

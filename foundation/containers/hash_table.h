@@ -13,6 +13,8 @@
 
 #include "foundation/containers/node_pool.h"
 
+namespace quorvane {
+
 // How many buckets a table may have: at each step about a quarter more, so that growing by a few nodes at a
 // time seldom means hashing all of them again.
 inline constexpr int iPrimes[] = {
@@ -164,3 +166,5 @@ constexpr long most_hash_nodes = 102400;
 constexpr long hash_size(long asked, long otherwise) {
     return asked > 0 ? std::min(asked, most_hash_nodes) : otherwise;
 }
+
+}  // namespace quorvane

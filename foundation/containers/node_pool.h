@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+namespace quorvane {
+
 struct NoLock {
     int lock() { return 0; }
     int unlock() { return 0; }
@@ -108,3 +110,5 @@ private:
     long step_ = 0;
     long most_ = 0;
 };
+
+}  // namespace quorvane

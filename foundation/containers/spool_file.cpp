@@ -12,6 +12,8 @@
 
 #include "foundation/bytes.h"
 
+namespace quorvane {
+
 namespace {
 constexpr uint8_t marker = 0xFF;
 constexpr size_t head_size = sizeof marker + sizeof(uint32_t);
@@ -134,3 +136,5 @@ std::string take_out_damage(std::string& records) {
     records.resize(kept);
     return damage;
 }
+
+}  // namespace quorvane

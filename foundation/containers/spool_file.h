@@ -11,6 +11,8 @@
 #include <string>
 #include <string_view>
 
+namespace quorvane {
+
 class SpoolWriter {
 public:
     explicit SpoolWriter(const char* name);
@@ -51,3 +53,5 @@ size_t count_spool_records(std::string_view records);
 // Takes out what is no record, and gives it: a power failure may leave a file empty, cut off or full of
 // zeros.
 std::string take_out_damage(std::string& records);
+
+}  // namespace quorvane

@@ -18,6 +18,8 @@
 #include "foundation/containers/spool_file.h"
 #include "foundation/text/uuid.h"
 
+namespace quorvane {
+
 namespace {
 
 // What another process may have deleted since it was opened guards nothing.
@@ -323,3 +325,5 @@ size_t SpoolFiles::limit(uint64_t size) {
     }
     return lost;
 }
+
+}  // namespace quorvane

@@ -24,6 +24,8 @@
 #include <string_view>
 #include <vector>
 
+namespace quorvane {
+
 // What its owner notes in a file's name.
 struct SpoolLabel {
     SpoolLabel(uint64_t with_number = 0, uint64_t with_time = 0) : number(with_number), time(with_time) {}
@@ -96,3 +98,5 @@ private:
     std::list<SpoolFile> files_;
     uint64_t size_ = 0;
 };
+
+}  // namespace quorvane

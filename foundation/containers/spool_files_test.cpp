@@ -14,6 +14,8 @@
 
 #include "foundation/containers/spool_file.h"
 
+using namespace quorvane;
+
 namespace {
 
 namespace fs = std::filesystem;

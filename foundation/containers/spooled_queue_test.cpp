@@ -14,6 +14,8 @@
 
 #include "foundation/containers/GSafeSpooledQueueT.h"
 
+using namespace quorvane;
+
 namespace {
 
 namespace fs = std::filesystem;

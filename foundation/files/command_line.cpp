@@ -9,6 +9,8 @@
 #include "foundation/text/safe.h"
 #include "foundation/version.h"
 
+using namespace quorvane;
+
 int parse_cmd_line(int argc, char** argv, char* cfg_host, int* cfg_port, char* cfg_app_name) {
     enum Result { normal_operation = 0, version = 1, wrong = 3 };
     constexpr size_t text_size = 256;
@@ -39,12 +41,12 @@ void print_version(const char* version, const char*) {
     exit(-1);
 }
 
-char* compose_notice(int year, char* buffer, size_t size) {
+char* quorvane::compose_notice(int year, char* buffer, size_t size) {
     const int length = buffer ? snprintf(buffer, size, "Copyright (c) %d, the makers of Quorvane", year) : -1;
     return length >= 0 && static_cast<size_t>(length) < size ? buffer : nullptr;
 }
 
-void print_banner(const char* program, const char* version, int year) {
+void quorvane::print_banner(const char* program, const char* version, int year) {
     char notice[100];
     compose_notice(year, notice, sizeof notice);
     printf("%s, version %s\n%s\n\n", program, version, notice);

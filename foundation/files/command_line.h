@@ -9,8 +9,12 @@ int parse_cmd_line(int argc, char** argv, char* cfg_host, int* cfg_port, char* c
 [[noreturn]] void print_usage(const char* program);  // both end the process with status 255
 [[noreturn]] void print_version(const char* version, const char* build);
 
+namespace quorvane {
+
 char* compose_notice(int year, char* buffer, size_t size);  // the rights notice; null when it doesn't fit
 void print_banner(const char* program, const char* version, int year);
+
+}  // namespace quorvane
 
 const char* gservicelib_get_version_info();
 

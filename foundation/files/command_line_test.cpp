@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+using namespace quorvane;
+
 namespace {
 
 struct CommandLine {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace quorvane {
+
 namespace {
 
 constexpr std::string_view blanks = " \t", line_ends = "\r\n", comment_signs = ";#";
@@ -136,3 +138,5 @@ std::string write_configuration(const ConfigurationText& configuration) {
     }
     return text + configuration.closing_comment;
 }
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+namespace quorvane {
+
 struct ConfigurationOption {
     std::string name;
     std::optional<std::string> value;
@@ -31,3 +33,5 @@ struct ConfigurationText {
 int read_configuration(std::string_view text, ConfigurationText& into);
 
 std::string write_configuration(const ConfigurationText& configuration);
+
+}  // namespace quorvane

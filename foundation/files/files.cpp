@@ -16,6 +16,8 @@
 #include "foundation/text/gprintf.h"
 #include "foundation/text/uuid.h"
 
+using namespace quorvane;
+
 namespace {
 
 struct CloseFile {
@@ -84,7 +86,7 @@ int fdelete(const char* name) {
 int frename(const char* oldname, const char* newname) {
     return is_missing(oldname) || is_missing(newname) ? -1 : rename(oldname, newname);
 }
-int make_folder(const std::string& name) {
+int quorvane::make_folder(const std::string& name) {
     std::error_code error;
     std::filesystem::create_directories(name, error);
     errno = error.value();

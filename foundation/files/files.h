@@ -9,7 +9,12 @@
 int fexists(const char* name);  // 0 when it can be read, else -1
 int fdelete(const char* name);  // 0 or -1
 int frename(const char* oldname, const char* newname);
+
+namespace quorvane {
+
 int make_folder(const std::string& name);  // and those above it, unless they are there: 0 or -1, and errno
+
+}  // namespace quorvane
 
 // 0 or what failed: -1 opening `source`, -2 opening `dest`, or both are one file, -3 a read, -4 a write.
 int fappend(const char* dest, const char* source);

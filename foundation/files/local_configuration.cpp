@@ -14,6 +14,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Options = std::list<ConfigurationOption>;

@@ -4,6 +4,8 @@
 
 #include "foundation/files/configuration_text.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     ConfigurationText any, written, again;
     read_configuration({reinterpret_cast<const char*>(data), size}, any);

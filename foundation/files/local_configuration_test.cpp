@@ -14,6 +14,8 @@
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::vector<std::string> options_of(const char* section) {

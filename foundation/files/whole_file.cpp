@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+namespace quorvane {
+
 namespace {
 
 class Descriptor {
@@ -83,3 +85,5 @@ ReplaceResult replace_file(const std::string& name, std::string_view content, mo
     unlink(beside.c_str());
     return ReplaceResult::not_written;
 }
+
+}  // namespace quorvane

@@ -7,9 +7,13 @@
 #include <string>
 #include <string_view>
 
+namespace quorvane {
+
 std::optional<std::string> read_whole_file(const std::string& name);  // nothing when it can't be read
 
 // Writes the new content beside the file and then puts it in its place, so that a crash or a full disk leaves
 // the old content whole. A link is followed, the file's rights are kept; a new file gets the given ones.
 enum class ReplaceResult { done, not_opened, not_written };
 ReplaceResult replace_file(const std::string& name, std::string_view content, mode_t rights = 0666);
+
+}  // namespace quorvane

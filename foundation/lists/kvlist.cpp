@@ -10,6 +10,8 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/safe.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int any_type = KVTypeIncorrect;
@@ -69,7 +71,7 @@ void add_copy(TKVList* list, const TKVPair* pair) {
 
 }  // namespace
 
-TKVPair* append_pair(TKVList* list, std::string_view key, TKVType type, int length) {
+TKVPair* quorvane::append_pair(TKVList* list, std::string_view key, TKVType type, int length) {
     auto* pair = static_cast<TKVPair*>(tmemory_pool_alloc(GetKVPairPool()));
     *pair = {type, copy_text(key), length, {nullptr}, nullptr, list->tail};
     (list->tail ? list->tail->kv_next : list->list) = pair;
@@ -77,7 +79,7 @@ TKVPair* append_pair(TKVList* list, std::string_view key, TKVType type, int leng
     return pair;
 }
 
-void append_wide(TKVList* list, std::string_view key, const std::wstring& units) {
+void quorvane::append_wide(TKVList* list, std::string_view key, const std::wstring& units) {
     const int bytes = static_cast<int>((units.size() + 1) * sizeof(wchar_t));  // with the closing zero
     append_pair(list, key, KVTypeUnicode, static_cast<int>(2 * units.size()))->_value._p =
         units.empty() ? nullptr : tmemdup(units.c_str(), bytes);

@@ -8,6 +8,8 @@
 #include "foundation/lists/pairs.h"
 #include "foundation/memory/allocator.h"
 
+using namespace quorvane;
+
 namespace {
 
 // Expects the lengths of nested lists as TKVListPackedSize left them.

@@ -9,6 +9,8 @@
 #include "foundation/lists/print_filter.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Setting = _filterTypeAndParameters;

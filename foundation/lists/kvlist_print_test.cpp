@@ -8,6 +8,8 @@
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::shared_ptr<const KVListFilter> installed;

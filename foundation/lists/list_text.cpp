@@ -10,6 +10,8 @@
 #include "foundation/lists/xkvlist_record.h"
 #include "foundation/memory/allocator.h"
 
+using namespace quorvane;
+
 namespace {
 
 class TextWriter {
@@ -315,7 +317,7 @@ TKVList* TKVListFromString(const char* str) {
     return plain_list(*TextReader(str, false).read());
 }
 
-std::string xkvlist_text(XKVList* list) {
+std::string quorvane::xkvlist_text(XKVList* list) {
     if (!list) return "NULL";
     TextWriter out;
     return write(out, list) ? out.text : "**Corrupted**";

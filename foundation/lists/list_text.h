@@ -6,6 +6,8 @@
 
 #include "foundation/lists/xkvlist.h"
 
+namespace quorvane {
+
 // Up to 63 characters by printf's rules.
 template <class... Values>
 std::string formatted(const char* format, Values... values) {
@@ -15,3 +17,5 @@ std::string formatted(const char* format, Values... values) {
 }
 
 std::string xkvlist_text(XKVList* list);  // as XKVListToString
+
+}  // namespace quorvane

@@ -5,6 +5,8 @@
 
 #include "foundation/memory/allocator.h"
 
+namespace quorvane {
+
 char* copy_text(std::string_view text) {
     const bool fits = text.size() < INT_MAX;  // else a negative length, which the allocator refuses
     char* copy = static_cast<char*>(tmalloc(fits ? static_cast<int>(text.size() + 1) : -1));
@@ -65,3 +67,5 @@ void write_list_head(ByteWriter& out, uint8_t* head, size_t total, size_t pairs)
     header.u16(static_cast<uint16_t>(total > 0xFFFF ? 0 : total));
     header.u16(static_cast<uint16_t>(pairs));
 }
+
+}  // namespace quorvane

@@ -8,6 +8,8 @@
 #include "foundation/bytes.h"
 #include "foundation/lists/kvlist.h"
 
+namespace quorvane {
+
 char* copy_text(std::string_view text);  // with a closing zero
 
 // A new last pair, whose value the caller sets; the pair then owns it.
@@ -33,3 +35,5 @@ void write_pair_head(ByteWriter& out, int type, std::string_view key, size_t val
 
 // The list's header, in the four bytes that were left for it before `total` was known.
 void write_list_head(ByteWriter& out, uint8_t* head, size_t total, size_t pairs);
+
+}  // namespace quorvane

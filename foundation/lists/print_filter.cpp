@@ -8,6 +8,8 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Setting = _filterTypeAndParameters;
@@ -203,11 +205,11 @@ int KVListFilter::Find(const char* key, int length, Setting& setting) const {
     return setting.filt_type;
 }
 
-void set_print_filter_home(const PrintFilterHome* home) {
+void quorvane::set_print_filter_home(const PrintFilterHome* home) {
     print_filter_home = home;
 }
 
-std::shared_ptr<const KVListFilter> installed_print_filter() {
+std::shared_ptr<const KVListFilter> quorvane::installed_print_filter() {
     const PrintFilterHome* home = print_filter_home;
     return home ? home->get() : nullptr;
 }

@@ -63,6 +63,8 @@ private:
     bool filteringEnablement = true;
 };
 
+namespace quorvane {
+
 // The place where the installed filter lives. Whoever prints holds the filter until the print has ended.
 struct PrintFilterHome {
     std::shared_ptr<const KVListFilter> (*get)();
@@ -89,6 +91,8 @@ public:
 private:
     std::shared_ptr<const KVListFilter> filter_;
 };
+
+}  // namespace quorvane
 
 int TKVListSetPrintFilter(const TKVList* logFilter, const TKVList* logFilterData);
 int TKVListGetPrintFilterType(const char* key, int length);

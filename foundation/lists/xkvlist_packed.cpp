@@ -14,6 +14,8 @@
 #include "foundation/lists/pairs.h"
 #include "foundation/lists/xkvlist_record.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr long long cannot = -1;  // the size of what a layout does not carry
@@ -409,7 +411,7 @@ XKVList* XKVListDupEx(const XKVList* list, int fmt) {
     return done ? copy.release() : nullptr;
 }
 
-double read_float(const char* text, const char** end) {
+double quorvane::read_float(const char* text, const char** end) {
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
     char* stop;
     const double value = strtod_l(text, &stop, plain);
@@ -417,7 +419,7 @@ double read_float(const char* text, const char** end) {
     return value;
 }
 
-std::string write_float(double value) {
+std::string quorvane::write_float(double value) {
     char text[32];
     return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 16).ptr};
 }

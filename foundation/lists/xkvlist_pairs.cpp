@@ -6,6 +6,8 @@
 #include "foundation/lists/xkvlist_record.h"
 #include "foundation/text/text.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::vector<char> binary(const void* data, int length) {

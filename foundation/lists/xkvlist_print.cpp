@@ -4,6 +4,8 @@
 #include "foundation/lists/xkvlist_record.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Setting = _filterTypeAndParameters;

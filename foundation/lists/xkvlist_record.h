@@ -7,6 +7,8 @@
 
 #include "foundation/lists/xkvlist.h"
 
+namespace quorvane {
+
 // The list in a pair, copied with it; there may be none.
 struct SubList {
     XKVListOwner list;
@@ -30,9 +32,11 @@ using XKVKey = std::variant<std::string, int>;
 using XKVValue = std::variant<std::string, int, std::vector<char>, SubList, std::monostate, std::wstring,
                               ulong64_t, double>;
 
+}  // namespace quorvane
+
 struct xkv_pair_tag {
-    XKVKey key;
-    XKVValue value;
+    quorvane::XKVKey key;
+    quorvane::XKVValue value;
     uint8_t user_type = 0;    // 0: none
     XKVList* list = nullptr;  // the owner, if any
     XKVPair* prev = nullptr;
@@ -61,6 +65,10 @@ struct xkv_list_tag {
 bool xkvl_unpack(XKVList* list);  // false for no list or an unreadable one, which stays as it was
 int xkvl_verify_fmt(int fmt);     // the form that is meant, or -1
 
+namespace quorvane {
+
 // For packed and text forms, whatever the process's locale says.
 double read_float(const char* text, const char** end = nullptr);
 std::string write_float(double value);
+
+}  // namespace quorvane

@@ -8,6 +8,8 @@
 
 #include "foundation/lists/kvlist_packed.h"
 
+using namespace quorvane;
+
 namespace {
 
 // With a closing zero; nothing when the heap refuses.

@@ -2,6 +2,8 @@
 
 #include <climits>
 
+namespace quorvane {
+
 gc_attr_t number_attribute(gc_id_t id, msg_attr_type_t type, ulong64_t value) {
     return {id, type, 0, {.lval = value}};
 }
@@ -105,3 +107,5 @@ AttributeFault read_attribute(ByteReader& in, gc_attr_t& attribute) {
     }
     return in.failed() ? fault(nullptr, 0) : AttributeFault{};
 }
+
+}  // namespace quorvane

@@ -19,6 +19,8 @@ struct gc_attr_t {
     } value;
 };
 
+namespace quorvane {
+
 constexpr size_t message_head_size = 5;         // count byte and message id
 constexpr size_t longest_bstring = 0xFFFF - 2;  // longer bytes travel as attr_binary
 
@@ -37,3 +39,5 @@ struct AttributeFault {
     int offset = 0;
 };
 AttributeFault read_attribute(ByteReader& in, gc_attr_t& attribute);  // no format: it is fine
+
+}  // namespace quorvane

@@ -11,6 +11,8 @@
 #include "foundation/messages/attribute.h"
 #include "foundation/text/print_hook.h"
 
+using namespace quorvane;
+
 int msg_pack_mode = 0;
 
 namespace {

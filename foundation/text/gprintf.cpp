@@ -13,6 +13,8 @@
 #include <string_view>
 #include <type_traits>
 
+using namespace quorvane;
+
 namespace {
 
 struct Conversion {
@@ -318,7 +320,7 @@ int gsnprintf(char* buffer, unsigned size, const char* format, ...) {
     return result;
 }
 
-int format_text(char* buffer, size_t size, const char* format, ...) {
+int quorvane::format_text(char* buffer, size_t size, const char* format, ...) {
     if (!buffer || size == 0) return 0;
     const size_t room = std::min<size_t>(size, INT_MAX) - 1;
     buffer[0] = '\0';

@@ -6,8 +6,12 @@
 #include <cstdarg>
 #include <cstddef>
 
+namespace quorvane {
+
 // Like snprintf, cut to what fits and always terminated. The length of the text in the buffer.
 int format_text(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+}  // namespace quorvane
 
 // The bare engine: a buffer filled to its last byte has no terminator, and the result is then negative.
 int gsnprintf(char* buffer, unsigned size, const char* format, ...) __attribute__((format(printf, 3, 4)));

@@ -18,6 +18,8 @@
 #pragma GCC diagnostic ignored "-Wformat-zero-length"
 #pragma GCC diagnostic ignored "-Wformat-security"
 
+using namespace quorvane;
+
 namespace {
 
 template <class... Arguments>

@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+namespace quorvane {
+
 size_t letters_apart(std::string_view one, std::string_view other) {
     const auto same = [](char a, char b) {
         return std::tolower(static_cast<unsigned char>(a)) == std::tolower(static_cast<unsigned char>(b));
@@ -29,3 +31,5 @@ bool is_misspelt(std::string_view name, std::string_view meant) {
     const size_t apart = letters_apart(name, meant);
     return apart > 0 && apart <= (meant.size() > short_name ? 2 : 1);
 }
+
+}  // namespace quorvane

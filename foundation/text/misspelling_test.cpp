@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace quorvane;
+
 namespace {
 
 TEST(Misspelling, CountsLetters) {

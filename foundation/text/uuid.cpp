@@ -21,6 +21,8 @@
 #include "foundation/text/print_hook.h"
 #include "foundation/text/uuid_time.h"
 
+using namespace quorvane;
+
 namespace {
 
 using Node = std::array<uint8_t, 6>;

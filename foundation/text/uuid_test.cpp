@@ -13,6 +13,8 @@
 
 #include "foundation/text/uuid_time.h"
 
+using namespace quorvane;
+
 bool operator<(const g_uuid_t& a, const g_uuid_t& b) {
     return g_uuid_compare(&a, &b) < 0;
 }

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <tuple>
 
+namespace quorvane {
+
 struct UuidTime {
     uint32_t seconds;
     uint32_t ticks;  // of 100 nanoseconds; may run a little past the second's 10 million
@@ -42,3 +44,5 @@ private:
     UuidTime last_reading_ = {};
     UuidTime last_time_ = {};
 };
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 #include <atomic>
 #include <csignal>
 
+namespace quorvane {
+
 using std::chrono::steady_clock;
 
 static std::atomic<steady_clock::rep> begun = 0;  // 0: not yet
@@ -45,3 +47,5 @@ steady_clock::time_point end_deadline() {
 void put_off_end(steady_clock::time_point to) {
     put_off_to = std::min(to, begin() + time_to_end + extra_time_to_end);
 }
+
+}  // namespace quorvane

@@ -3,6 +3,8 @@
 
 #include <chrono>
 
+namespace quorvane {
+
 constexpr auto time_to_end = std::chrono::seconds(2);
 constexpr auto extra_time_to_end = std::chrono::seconds(4);  // while others still take what is meant for them
 
@@ -16,3 +18,5 @@ void end_at_signal(int signal);
 // Two seconds after that, unless it was put off; while nobody has asked for the end, two seconds from now.
 std::chrono::steady_clock::time_point end_deadline();
 void put_off_end(std::chrono::steady_clock::time_point to);  // by the extra time at most
+
+}  // namespace quorvane

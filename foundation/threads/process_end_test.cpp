@@ -7,6 +7,8 @@
 
 #include <csignal>
 
+using namespace quorvane;
+
 namespace {
 
 int wait_status(pid_t process) {

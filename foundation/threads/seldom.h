@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+namespace quorvane {
+
 class Seldom {  // any thread
 public:
     explicit Seldom(int most = 1) : most_(most) {}  // times a minute
@@ -33,3 +35,5 @@ private:
     std::chrono::steady_clock::time_point minute_end_;
     int left_ = 0, count_ = 0;
 };
+
+}  // namespace quorvane

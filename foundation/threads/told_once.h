@@ -11,6 +11,8 @@
 #include <string>
 #include <utility>
 
+namespace quorvane {
+
 class ToldOnce {  // any thread
 public:
     void next_look() {  // what isn't found in it would be new again
@@ -26,3 +28,5 @@ private:
     std::mutex lock_;
     std::set<std::string> now_, before_;
 };
+
+}  // namespace quorvane

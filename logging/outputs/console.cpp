@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace quorvane {
+
 void Console::write(const TLogMessage& record) {
     append_log_lines(waiting_, record, options_, day_.is_over(record, options_.utc));
     if (++records_; waiting_.size() >= 64 * 1024) flush();
@@ -17,3 +19,5 @@ void Console::flush() {
     const size_t records = std::exchange(records_, 0);
     lost_ = written ? 0 : lost_ + records;
 }
+
+}  // namespace quorvane

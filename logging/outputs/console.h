@@ -6,6 +6,8 @@
 #include "logging/log_lines.h"
 #include "logging/outputs/line_output.h"
 
+namespace quorvane {
+
 class Console final : public LineWriter {
 public:
     Console(FILE* stream, const TLogOptions& options) : stream_(stream), options_(options) {}
@@ -23,3 +25,5 @@ private:
     size_t records_ = 0;  // that wait
     size_t lost_ = 0;     // since the disk is full to which the stream was led
 };
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include "foundation/text/print_hook.h"
 #include "logging/trouble.h"
 
+namespace quorvane {
+
 void prepare_folder_of(const std::string& file) {
     const size_t slash = file.rfind('/');
     if (slash == file.npos || slash == 0) return;
@@ -19,3 +21,5 @@ void prepare_folder_of(const std::string& file) {
     comlib_printf(4107, "Folder '%s', which the log's options name, cannot be used: %s", folder.c_str(),
                   reason);
 }
+
+}  // namespace quorvane

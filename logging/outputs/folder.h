@@ -3,6 +3,10 @@
 
 #include <string>
 
+namespace quorvane {
+
 // Makes the folder of a file that is to be written, if it isn't there. When it can't be used, the log and
 // standard error say so at once: the first file may be needed only when something has gone wrong.
 void prepare_folder_of(const std::string& file);
+
+}  // namespace quorvane

@@ -6,6 +6,8 @@
 
 #include "foundation/containers/spool_file.h"
 
+namespace quorvane {
+
 using std::chrono::steady_clock;
 
 static constexpr auto longest_buffered = std::chrono::seconds(1);
@@ -93,3 +95,5 @@ bool LineOutput::write_waiting() {
     }
     return is_urgent;
 }
+
+}  // namespace quorvane

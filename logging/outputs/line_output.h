@@ -9,6 +9,8 @@
 #include "logging/outputs/log_output.h"
 #include "logging/outputs/waiting_records.h"
 
+namespace quorvane {
+
 // Where the lines end up. One thread uses it, and may have to wait.
 class LineWriter {
 public:
@@ -44,3 +46,5 @@ private:
     bool buffering_;                      // the thread's
     std::thread thread_;
 };
+
+}  // namespace quorvane

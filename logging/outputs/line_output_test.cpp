@@ -7,6 +7,8 @@
 
 #include "logging/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 // What became of the lines, told by text. It can be made to stand still.

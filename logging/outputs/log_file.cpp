@@ -18,6 +18,8 @@
 #include "logging/outputs/folder.h"
 #include "logging/trouble.h"
 
+namespace quorvane {
+
 namespace {
 
 constexpr size_t buffer_size = 64 * 1024;
@@ -224,3 +226,5 @@ bool LogFile::tell_losses(const TLogMessage& next) {
     lost_ = 0;
     return true;
 }
+
+}  // namespace quorvane

@@ -10,6 +10,8 @@
 #include "logging/log_lines.h"
 #include "logging/outputs/line_output.h"
 
+namespace quorvane {
+
 // Heads every new segment of all logs, but of those with a text of their own in the options.
 void set_common_segment_header(const char* text);
 
@@ -47,3 +49,5 @@ private:
     int error_ = 0;           // why it did
     std::chrono::steady_clock::time_point next_try_;
 };
+
+}  // namespace quorvane

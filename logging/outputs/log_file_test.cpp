@@ -15,6 +15,8 @@
 #include "logging/outputs/console.h"
 #include "logging/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 TLogOptions utc_options() {

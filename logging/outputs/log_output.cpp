@@ -7,6 +7,8 @@
 #include "logging/outputs/log_file.h"
 #include "logging/outputs/network_output.h"
 
+using namespace quorvane;
+
 std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std::string& application,
                                              const TLogCluster* hubs, const TLogOptions& options) {
     if (name == "network") return std::make_shared<NetworkOutput>(application, hubs, options);

@@ -11,6 +11,8 @@
 #include "logging/outputs/folder.h"
 #include "logging/trouble.h"
 
+namespace quorvane {
+
 namespace {
 using std::chrono::steady_clock;
 
@@ -273,3 +275,5 @@ void NetworkOutput::finish() {
     files_.reset();
     end_.set_value();
 }
+
+}  // namespace quorvane

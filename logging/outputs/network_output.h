@@ -12,6 +12,8 @@
 #include "logging/outputs/waiting_records.h"
 #include "peers/hub_client.h"
 
+namespace quorvane {
+
 class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
 public:
     // After both hubs failed, they are tried again every `retry_time` milliseconds.
@@ -70,3 +72,5 @@ private:
     Timer soon_;
     Loop loop_;
 };
+
+}  // namespace quorvane

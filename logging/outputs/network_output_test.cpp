@@ -10,6 +10,8 @@
 #include "peers/hub_message.h"
 #include "peers/testing.h"
 
+using namespace quorvane;
+
 namespace {
 
 KVListOwner hub_at(int port) {

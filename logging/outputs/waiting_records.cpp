@@ -6,6 +6,8 @@
 #include "foundation/containers/spool_file.h"
 #include "foundation/text/gprintf.h"
 
+namespace quorvane {
+
 bool WaitingRecords::add(std::string_view packed) {
     std::lock_guard guard(lock_);
     const bool first = records_.empty() && lost_ == 0;
@@ -48,3 +50,5 @@ void append_loss_note(std::string& records, std::string_view packed_neighbour, s
     log_make_loss_note(*note, lost, reason);
     append_spool_record(records, {log_pack(*note)});
 }
+
+}  // namespace quorvane

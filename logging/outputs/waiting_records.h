@@ -10,6 +10,8 @@
 
 #include "logging/log_record.h"
 
+namespace quorvane {
+
 class WaitingRecords {
 public:
     static constexpr size_t many = 1 << 20;  // bytes
@@ -32,3 +34,5 @@ private:
 void log_make_loss_note(TLogMessage& record, size_t lost, const char* reason);
 void append_loss_note(std::string& records, std::string_view packed_neighbour, size_t lost,
                       const char* reason);
+
+}  // namespace quorvane

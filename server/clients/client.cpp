@@ -8,6 +8,8 @@
 #include "server/events.h"
 #include "server/log_database.h"
 
+using quorvane::Seldom;
+
 namespace {
 
 constexpr int protocol_version = 0x10000;  // told in the confirmation of a registration

@@ -19,7 +19,7 @@ public:
     CGQVClientProxy& operator=(const CGQVClientProxy&) = delete;
 
     CONN_HANDLE* connection() const { return connection_; }
-    int get_handle() const { return number_of(connection_); }
+    int get_handle() const { return quorvane::number_of(connection_); }
 
     void handle_messages(ConnMessages& messages);  // that it has sent
     // Deals with one of them: 0, or -1 for one that was neither dispatched nor answered.

@@ -6,6 +6,8 @@
 #include "server/events.h"
 #include "server/log_database.h"
 
+using quorvane::number_of;
+
 static void log_arrival(const CGQVMessageInt& message, int sender) {
     CGQVLogSystem* log = CGQVLogSystem::instance();
     const std::string text = message.text_key.data() ? std::string(message.text_key) : "(null)";

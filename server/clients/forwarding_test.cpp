@@ -19,6 +19,8 @@
 #include "server/clients/dispatcher.h"
 #include "server/events.h"
 
+using namespace quorvane;
+
 namespace {
 
 using std::string;

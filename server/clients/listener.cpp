@@ -8,6 +8,8 @@
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
 
+using namespace quorvane;
+
 namespace {
 
 using std::chrono::steady_clock;

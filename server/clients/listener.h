@@ -50,7 +50,7 @@ private:
     void disconnect_clients();
     void tidy_subscriptions();
 
-    std::optional<Loop> loop_;
+    std::optional<quorvane::Loop> loop_;
     std::atomic<TGWorkMode> mode_ = MODE_BACKUP;  // until the server knows better
     std::atomic<int> mode_changes_ = 0;
 
@@ -63,7 +63,7 @@ private:
 
     CGQVSubscriptionManager subscriptions_;
     CGQVMessageDispatcher dispatcher_{subscriptions_};
-    Timer tidying_;
+    quorvane::Timer tidying_;
     std::unordered_map<CONN_HANDLE*, std::shared_ptr<CGQVClientProxy>> clients_;
     // No longer clients, but still being sent what was meant for them.
     struct Leaving {

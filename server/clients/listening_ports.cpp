@@ -12,6 +12,10 @@
 #include "peers/agent_client.h"
 #include "server/events.h"
 
+using quorvane::Loop;
+using quorvane::number_of;
+using quorvane::Timer;
+
 namespace {
 
 constexpr int retry_delay = 10;  // seconds, unless the option rebind-delay says otherwise

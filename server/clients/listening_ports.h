@@ -40,6 +40,6 @@ private:
     std::string server_name_;
     int backlog_ = 0;
     std::list<Port> ports_;
-    Timer retry_;
+    quorvane::Timer retry_;
     std::optional<bool> is_any_open_;  // as the agent was told
 };

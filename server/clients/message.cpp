@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+using quorvane::ByteReader;
+using quorvane::message_head_size;
+using quorvane::read_attribute;
+
 // Of attributes with the same id the last one counts, so that they are judged once all are seen.
 CGQVMessageInt::Content CGQVMessageInt::read() {
     constexpr uint32_t others = QVATTR_DATA_LIST + 1;  // the place of all ids that mean nothing here

@@ -9,6 +9,8 @@
 #include "server/clients/message.h"
 #include "server/events.h"
 
+using quorvane::Seldom;
+
 // Of one client: they take memory, some 160 bytes each. The first ones it gets whatever others have.
 constexpr size_t most_interests = 102'400, own_interests = 1000;
 

@@ -9,6 +9,8 @@
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
 
+using quorvane::Seldom;
+
 namespace {
 using Clock = std::chrono::steady_clock;
 constexpr unsigned long useful_requests = 1000;  // unanswered ones; more would only take memory

@@ -25,5 +25,5 @@ private:
     void ParseAndSetMessages(TFilterType type, long key, const char* value, const char* option);
 
     std::set<std::tuple<TFilterType, long, long>> blocked_;  // whose messages, and which number
-    ToldOnce told_;
+    quorvane::ToldOnce told_;
 };

@@ -13,6 +13,8 @@
 #include "foundation/containers/spool_file.h"
 #include "server/events.h"
 
+using namespace quorvane;
+
 namespace {
 
 using namespace std::chrono_literals;

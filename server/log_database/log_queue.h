@@ -28,7 +28,7 @@ struct FirstRow {
 struct LogBatch {
     std::string records;  // as in a spool file
     std::chrono::steady_clock::time_point since;
-    const SpoolFile* file = nullptr;  // which has them, too
+    const quorvane::SpoolFile* file = nullptr;  // which has them, too
     FirstRow in_doubt = {};           // its commit was sent, and may have come true
     Course course;
     bool is_sending = false;  // the limits don't touch it
@@ -91,8 +91,8 @@ private:
     bool is_due(Clock::time_point now);
     bool write_all();
     bool write(const Chunk& chunk);
-    std::optional<std::string> read(const SpoolFile*& file);
-    void mend(const SpoolFile*& file, const std::string& records, const std::string& damage);
+    std::optional<std::string> read(const quorvane::SpoolFile*& file);
+    void mend(const quorvane::SpoolFile*& file, const std::string& records, const std::string& damage);
     void look_through_files(Clock::time_point end);
     void lose(Loss why, size_t records);
     void tell_losses();
@@ -103,13 +103,13 @@ private:
     const Step first_step_;
     NewestRecords newest_;
 
-    SpoolFiles files_;
+    quorvane::SpoolFiles files_;
     std::list<LogBatch> taken_;  // older than all else; those with files have the first ones of the list
-    const SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
-    std::unordered_map<const SpoolFile*, size_t> counts_;  // records of the others, as far as known
+    const quorvane::SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
+    std::unordered_map<const quorvane::SpoolFile*, size_t> counts_;  // records of the others, as far as known
     bool are_counts_known_ = false;
     int damaged_files_ = 0;       // of earlier runs, likewise
-    Seldom damage_{100};          // is told for each file
+    quorvane::Seldom damage_{100};  // is told for each file
     Clock::time_point next_try_;  // to write a file, after one couldn't be written
     bool is_told_ = false;
     int claim_error_ = 0;

@@ -12,6 +12,8 @@
 #include "foundation/files/whole_file.h"
 #include "server/events.h"
 
+using namespace quorvane;
+
 namespace {
 
 namespace fs = std::filesystem;

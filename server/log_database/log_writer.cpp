@@ -8,6 +8,9 @@
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
 
+using quorvane::count_spool_records;
+using quorvane::Seldom;
+
 namespace {
 
 constexpr int idle_time = 1000, retry_time = 1000;  // milliseconds

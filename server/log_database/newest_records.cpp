@@ -5,6 +5,9 @@
 
 #include "foundation/containers/spool_file.h"
 
+using quorvane::append_spool_record;
+using quorvane::count_spool_records;
+
 namespace {
 
 constexpr size_t records_per_file = 1000, bytes_per_file = 4'000'000;

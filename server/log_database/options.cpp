@@ -14,6 +14,8 @@
 #include "server/application.h"
 #include "server/events.h"
 
+using quorvane::ToldOnce;
+
 namespace {
 
 constexpr long any = std::numeric_limits<long>::max();

@@ -30,8 +30,8 @@ private:
     const Alarm alarm_;
     bool is_alarm_given_ = false;  // and not taken back
     bool is_over_ = false;         // what it was given for
-    Seldom alarms_{10};
+    quorvane::Seldom alarms_{10};
     Clock::time_point next_reason_;
-    Seldom aside_{100};
+    quorvane::Seldom aside_{100};
     std::string reason_;  // of the last one set aside
 };

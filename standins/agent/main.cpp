@@ -121,7 +121,7 @@ int main(int argc, char** argv) {
         std::fputs(help, stderr);
         return 2;
     }
-    for (const int signal : {SIGINT, SIGTERM}) end_at_signal(signal);
+    for (const int signal : {SIGINT, SIGTERM}) quorvane::end_at_signal(signal);
     setvbuf(stdout, nullptr, _IOLBF, 0);
     comlib_set_print_func(nullptr, nullptr);
     ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);

@@ -13,6 +13,8 @@
 #include "standins/configuration_service/objects.h"
 #include "standins/configuration_service/service.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr size_t most_changes = 1000;

@@ -13,6 +13,8 @@
 #include "foundation/files/configuration_text.h"
 #include "standins/configuration_service/objects.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr unsigned long object_type_enumeration = 28;

@@ -13,9 +13,9 @@
 struct ServedObject {
     int type;
     unsigned long dbid;
-    Item item;
+    quorvane::Item item;
 
-    const Record& record() const { return *item.get_deleter().type.record; }
+    const quorvane::Record& record() const { return *item.get_deleter().type.record; }
 };
 
 struct UpdatePackage {

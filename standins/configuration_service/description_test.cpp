@@ -8,6 +8,7 @@
 #include "configuration/codec/cfgpack.h"
 #include "foundation/files/whole_file.h"
 
+using namespace quorvane;
 using namespace std::string_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;

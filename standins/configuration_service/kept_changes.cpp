@@ -7,6 +7,8 @@
 #include "foundation/files/configuration_text.h"
 #include "standins/configuration_service/objects.h"
 
+using namespace quorvane;
+
 namespace {
 
 // What the lines of each name say; a list of numbers has several.

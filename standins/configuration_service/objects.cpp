@@ -13,6 +13,8 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/heap_strings.h"
 
+using namespace quorvane;
+
 namespace {
 
 std::string_view take_step(std::string_view& path, char mark = '#') {

@@ -16,30 +16,32 @@
 // and lists are absent until a line goes into them.
 class ObjectText {
 public:
-    ObjectText(const Record& record, unsigned long dbid);
+    ObjectText(const quorvane::Record& record, unsigned long dbid);
 
     // The elements of a list of records are named by their key, or by several with commas between them:
     // appServerDBIDs#102#id. A plain list takes one value a line. A path that ends at a record or list makes
     // it, and has no value. What is wrong with the line, or nothing.
     std::string set(std::string_view path, std::string_view value);
 
-    Item take() { return std::move(object_); }
+    quorvane::Item take() { return std::move(object_); }
 
 private:
-    std::string set_field(const Record& record, void* item, std::string_view path, std::string_view value);
-    std::string set_element(const Field& field, LIST*& list, std::string_view path, std::string_view value);
+    std::string set_field(const quorvane::Record& record, void* item, std::string_view path,
+                          std::string_view value);
+    std::string set_element(const quorvane::Field& field, LIST*& list, std::string_view path,
+                            std::string_view value);
     bool is_repeated() { return !given_.emplace(path_).second; }
 
-    Item object_;
+    quorvane::Item object_;
     std::string_view path_;        // of the present line
     std::set<std::string> given_;  // those that had a value
 };
 
 // Gives absent texts that have a default just that: a line can't say that they are absent.
-void fill_in_defaults(const Record& record, void* item);
+void fill_in_defaults(const quorvane::Record& record, void* item);
 
 // The paths and values that make such an object again, but for its DBID.
-std::vector<std::pair<std::string, std::string>> lines_of(const Record& record, const void* item);
+std::vector<std::pair<std::string, std::string>> lines_of(const quorvane::Record& record, const void* item);
 
 // The field with this attribute as text, "" when it is absent. Nothing when such records don't have it.
-std::optional<std::string> field_text(const Record& record, const void* item, int attribute);
+std::optional<std::string> field_text(const quorvane::Record& record, const void* item, int attribute);

@@ -19,6 +19,8 @@
 #include "standins/configuration_service/kept_changes.h"
 #include "standins/configuration_service/objects.h"
 
+using quorvane::read_whole_file;
+
 namespace {
 
 constexpr size_t most_sessions = 1000;

@@ -49,7 +49,7 @@ private:
         enum Kind { added, changed, deleted } kind;
         int type;
         unsigned long dbid;
-        Item item{};  // the new object, or the delta
+        quorvane::Item item{};  // the new object, or the delta
         int number = 0;
         time_t time = 0;
     };
@@ -86,7 +86,7 @@ private:
     unsigned long replay_changes(Client& client, const cfg_message& request);
     void publish(Change change, const Client* author = nullptr);
     bool tell(const Client& client, const Change& change, int request = 0, bool is_missed = false) const;
-    bool keep(const ServedObject& object, const Item& after) const;  // over a restart
+    bool keep(const ServedObject& object, const quorvane::Item& after) const;  // over a restart
 
     std::optional<Description> read_file() const;
     std::string changes_file() const { return file_ + "." + std::to_string(dbid_) + ".changes"; }

@@ -12,6 +12,8 @@
 #include "foundation/text/heap_strings.h"
 #include "standins/configuration_service/testing.h"
 
+using namespace quorvane;
+
 using namespace std::string_literals;
 using testing::AllOf;
 using testing::EndsWith;

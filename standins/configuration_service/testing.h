@@ -13,6 +13,8 @@
 #include "foundation/files/whole_file.h"
 #include "foundation/testing.h"
 
+using namespace quorvane;
+
 class RunningService {
 public:
     explicit RunningService(const std::string& file, unsigned long dbid = 100, int port = 0) : dbid_(dbid) {

@@ -20,6 +20,10 @@
 #include "peers/hub_client.h"
 #include "peers/startup.h"
 
+using quorvane::append_log_lines;
+using quorvane::end_at_signal;
+using quorvane::LogCatalogue;
+
 namespace {
 
 constexpr char help[] =

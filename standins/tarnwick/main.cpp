@@ -8,6 +8,8 @@
 #include "foundation/text/print_hook.h"
 #include "peers/silent_program.h"
 
+using quorvane::Loop;
+
 int main(int argc, char** argv) {
     if (argc < 2 || std::atoi(argv[1]) <= 0) {
         std::fputs(

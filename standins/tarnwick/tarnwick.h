@@ -6,15 +6,15 @@
 
 #include "database/server/session.h"
 
-class StandInTarnwick final : ConnectionUser {
+class StandInTarnwick final : quorvane::ConnectionUser {
 public:
-    explicit StandInTarnwick(int port = 0) : server(*Loop::current(), nullptr) {  // 0: any free one
+    explicit StandInTarnwick(int port = 0) : server(*quorvane::Loop::current(), nullptr) {  // 0: any free one
         CONN_ADDRESS at;
         ConnInitHostPortAddress(&at, "127.0.0.1", port);
         CONN_CREATE how{};
         how.protoid = CONN_PROTO_SIMPLE;
-        how.cookie = static_cast<ConnectionUser*>(this);
-        if (ConnCreateServer(&how, on_connection_event, &at, 0, &port_) == CONN_SUCCESS)
+        how.cookie = static_cast<quorvane::ConnectionUser*>(this);
+        if (ConnCreateServer(&how, quorvane::on_connection_event, &at, 0, &port_) == CONN_SUCCESS)
             ConnIoCtl(port_, PORT_GET_SOCKPORT, &port_number_, sizeof port_number_);
     }
     ~StandInTarnwick() {
@@ -25,7 +25,7 @@ public:
 
     int port() const { return port_number_; }
 
-    DatabaseServer server;  // its options name the worker programs
+    quorvane::DatabaseServer server;  // its options name the worker programs
 
 private:
     void on_event(const CONN_EVENT& event) override {
@@ -38,11 +38,11 @@ private:
         if (event.event != CONN_EVENT_REQUEST) return;
         while (const RequestOwner next =
                    next_request(static_cast<conn_queue*>(const_cast<void*>(event.data))))
-            received(client, Packet(next->req_data, size_t(next->req_length)));
+            received(client, quorvane::Packet(next->req_data, size_t(next->req_length)));
     }
 
-    void received(CONN_HANDLE* client, const Packet& request) {
-        std::shared_ptr<Session>& session = sessions_[client];
+    void received(CONN_HANDLE* client, const quorvane::Packet& request) {
+        std::shared_ptr<quorvane::Session>& session = sessions_[client];
         if (request.id() == MSG_REGISTER && request.text(SATR_PROTOCOL) == database_protocol_name) {
             GCMessage versions(MSG_EXTPACKETS, nullptr, 0);
             versions.add_int_attrib(IATR_REQUESTID, 0);
@@ -50,12 +50,14 @@ private:
             ConnWrite(client, versions.get_buffer(), versions.get_size(), nullptr);
         }
         if (request.id() == MSG_STARTCLIENT && !session) {
-            DatabaseAccess access;
+            quorvane::DatabaseAccess access;
             access.type = request.integer(IATR_PROCESS);
-            session = std::make_shared<Session>(
+            session = std::make_shared<quorvane::Session>(
                 server, access, request.integer(IATR_LIMIT),
-                [client](const Packet& reply) { ConnWrite(client, reply.data(), reply.size(), nullptr); },
-                Session::with_request_id);
+                [client](const quorvane::Packet& reply) {
+                    ConnWrite(client, reply.data(), reply.size(), nullptr);
+                },
+                quorvane::Session::with_request_id);
         }
         if (!session || session->ask(request.data(), request.size()) || request.id() == MSG_NOOP) return;
         GCMessage lost(MSG_CONNLOST, nullptr, 0);  // the session is over
@@ -66,5 +68,5 @@ private:
 
     CONN_HANDLE* port_ = nullptr;
     int port_number_ = 0;
-    std::map<CONN_HANDLE*, std::shared_ptr<Session>> sessions_;  // null until workers are asked for
+    std::map<CONN_HANDLE*, std::shared_ptr<quorvane::Session>> sessions_;  // null until workers are asked for
 };

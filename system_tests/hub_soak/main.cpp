@@ -25,6 +25,8 @@
 #include "foundation/bytes.h"
 #include "peers/hub_message.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr int subscribers = 1000, idle_clients = 4000, coming_and_going = 25;  // the last: each second
