@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <map>
 #include <optional>
 
@@ -27,7 +28,9 @@ using std::chrono::milliseconds;
 
 constexpr int longest_poll = 200;  // milliseconds until the queue is looked after again
 constexpr auto first_retry_time = milliseconds(1000), longest_retry_time = milliseconds(10'000);
-constexpr auto last_answers_time = milliseconds(1000), limit_period = milliseconds(1000);
+constexpr auto last_answers_time = milliseconds(1000);
+constexpr auto limit_period = milliseconds(1000), period_within_limits = milliseconds(100);
+constexpr auto time_to_tell = milliseconds(1500);  // what a forced end costs
 constexpr auto failure_period = std::chrono::minutes(1);
 
 std::string take_text(char* made) {
@@ -93,12 +96,8 @@ public:
         take(settings, options);
         loop_.emplace("TarnwickThread", [this] { run(); });
     }
-    ~Thread() override {
-        loop_->post([this] {
-            is_ending_ = true;
-            end_ = std::min(Clock::now() + last_answers_time, end_deadline());
-        });
-    }
+    // Saves what waits. False: the disk takes too long, and the process has to end without this thread.
+    bool end();
 
     void follow(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
         loop_->post([=, this] { take(now, options); });
@@ -136,6 +135,7 @@ private:
     milliseconds retry_time_ = first_retry_time;              // grows while no connection is of use
     std::map<std::string, Clock::time_point> next_failures_;  // when each may be told again
 
+    std::promise<void> ended_;
     std::optional<Loop> loop_;
 };
 
@@ -168,12 +168,14 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabase
 
 void LogDatabase::Thread::poll(int milliseconds) {
     Loop::current()->poll(std::min(milliseconds, longest_poll));
-    const bool is_limited = Clock::now() >= next_limit_;
-    if (is_limited) next_limit_ = Clock::now() + limit_period;
-    for (LogQueue* queue : {&queue_, &set_aside_}) {
-        queue->tidy();
-        if (is_limited) queue->limit(options_.log_queue_size, options_.log_queue_exp_time);
-    }
+    queue_.tidy();
+    set_aside_.tidy();
+    if (Clock::now() < next_limit_) return;
+    const auto is_within_limits = [this](LogQueue& queue) {
+        return queue.limit(options_.log_queue_size, options_.log_queue_exp_time);
+    };
+    const bool are_both = is_within_limits(queue_) & is_within_limits(set_aside_);
+    next_limit_ = Clock::now() + (are_both ? limit_period : period_within_limits);
 }
 
 void LogDatabase::Thread::pause(milliseconds time) {
@@ -204,6 +206,18 @@ void LogDatabase::Thread::run() {
     queue_.save();
     set_aside_.save();
     DStopTarnwickThread(1);
+    ended_.set_value();
+}
+
+bool LogDatabase::Thread::end() {
+    loop_->post([this] {
+        is_ending_ = true;
+        end_ = std::min(Clock::now() + last_answers_time, end_deadline());
+    });
+    if (ended_.get_future().wait_until(forced_end() - time_to_tell) == std::future_status::ready) return true;
+    if (const size_t lost = queue_.abandon() + set_aside_.abandon())
+        events().message(11004, lost, "the server has to end, and files take too long");
+    return false;
 }
 
 // Makes this the thread that serves the database workers, unless an outside server does that.
@@ -310,7 +324,9 @@ bool LogDatabase::Thread::may_tell(const std::string& failure) {
 // ---- the way in -----------------------------------------------------------------------------------------
 
 LogDatabase::LogDatabase() = default;
-LogDatabase::~LogDatabase() = default;
+LogDatabase::~LogDatabase() {
+    stop();
+}
 
 void LogDatabase::follow(LogDatabaseSettings now) {
     options_ = read_log_database_options(*now.application, options_);
@@ -336,7 +352,11 @@ void LogDatabase::flush() {
 
 void LogDatabase::stop() {
     is_on_ = false;
-    thread_.reset();
+    if (!thread_) return;
+    if (thread_->end())
+        thread_.reset();
+    else [[maybe_unused]]
+        static Thread* const abandoned = thread_.release();
 }
 
 LogDatabase& log_database() {

@@ -58,9 +58,9 @@ void g_print_version() {
     print_version(system_version, build);
 }
 void g_shutdown_app() {
-    constexpr unsigned patience = 10;  // seconds
     begin_process_end();
-    alarm(patience);  // ends a process whose end stands still, too, as on a disk that no longer answers
+    alarm(longest_end
+              .count());  // ends a process whose end stands still, too, as on a disk that no longer answers
     CGServerManager::instance()->shutdown();
 }
 

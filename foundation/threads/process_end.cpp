@@ -48,4 +48,8 @@ void put_off_end(steady_clock::time_point to) {
     put_off_to = std::min(to, begin() + time_to_end + extra_time_to_end);
 }
 
+steady_clock::time_point forced_end() {
+    return begin() + longest_end;
+}
+
 }  // namespace quorvane

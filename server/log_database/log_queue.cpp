@@ -77,6 +77,7 @@ std::vector<LogBatch*> LogQueue::next(size_t bytes, bool overtakes) {
         second->is_sending = true;
         batches.push_back(second);
     }
+    note_unsaved();
     return batches;
 }
 
@@ -93,7 +94,9 @@ LogBatch* LogQueue::take() {
         if (file == newest_file_) newest_file_ = nullptr;
         if (auto records = read(file)) {
             counts_.erase(file);
+            const size_t count = count_spool_records(*records);
             return &taken_.emplace_back(LogBatch{.records = std::move(*records),
+                                                 .count = count,
                                                  .since = Clock::now(),
                                                  .file = file,
                                                  .in_doubt = row_of(file->label),
@@ -107,8 +110,10 @@ LogBatch* LogQueue::take() {
     }
     Chunk chunk;
     if (!newest_.take(chunk)) return nullptr;
-    return &taken_.emplace_back(
-        LogBatch{.records = std::move(chunk.records), .since = chunk.since, .course = {first_step_}});
+    return &taken_.emplace_back(LogBatch{.records = std::move(chunk.records),
+                                         .count = chunk.count,
+                                         .since = chunk.since,
+                                         .course = {first_step_}});
 }
 
 void LogQueue::set_in_doubt(LogBatch& batch, FirstRow row) {
@@ -129,7 +134,7 @@ void LogQueue::remove(const LogBatch& batch) {
 
 void LogQueue::postpone(const LogBatch& batch) {
     if (batch.file) {
-        counts_[batch.file] = count_spool_records(batch.records);
+        counts_[batch.file] = batch.count;
         files_.reorder(*batch.file, nullptr);
     } else {
         put(batch.records, false);
@@ -140,7 +145,7 @@ void LogQueue::postpone(const LogBatch& batch) {
 void LogQueue::split(const LogBatch& batch) {
     const std::string_view records = batch.records;
     std::string_view rest = records;
-    for (size_t first = count_spool_records(records) / 2; first > 0; first--) next_spool_record(rest);
+    for (size_t first = batch.count / 2; first > 0; first--) next_spool_record(rest);
     replace(batch, {records.substr(0, records.size() - rest.size()), rest}, {Step::alone});
 }
 
@@ -159,6 +164,7 @@ void LogQueue::replace(const LogBatch& batch, const std::vector<std::string_view
     auto part_file = has_files ? std::prev(behind, parts.size()) : behind;
     for (const std::string_view part : parts)
         taken_.insert(place, LogBatch{.records = std::string(part),
+                                      .count = count_spool_records(part),
                                       .since = batch.since,
                                       .file = has_files ? &*part_file++ : nullptr,
                                       .course = course});
@@ -233,18 +239,20 @@ void LogQueue::mend(const SpoolFile*& file, const std::string& records, const st
     if (files_.split(*file, {{records, file->label}})) file = &*std::prev(behind);
 }
 
-// How many records wait in the files of earlier runs, and what the last one's end has cost.
-void LogQueue::look_through_files(Clock::time_point end) {
-    if (are_counts_known_ || !claim_files()) return;
+// How many records wait in the files of earlier runs, and what the last one's end has cost. False: there are
+// more files to look at.
+bool LogQueue::look_through_files(Clock::time_point end) {
+    if (are_counts_known_ || !claim_files()) return true;
     const auto& files = files_.list();
     for (auto next = std::next(files.begin(), static_cast<long>(taken_files())); next != files.end();) {
         const SpoolFile* file = &*next++;
         if (counts_.contains(file)) continue;
-        if (Clock::now() >= end) return;
         if (const auto records = read(file)) counts_[file] = count_spool_records(*records);
+        if (Clock::now() >= end) return false;
     }
     are_counts_known_ = true;
     if (damaged_files_ > 0) events().message(11014, damaged_files_);
+    return true;
 }
 
 bool LogQueue::is_due(Clock::time_point now) {
@@ -279,25 +287,37 @@ void LogQueue::tidy() {
 bool LogQueue::write_all() {
     size_t older = 0;
     for (LogBatch& batch : taken_) {
-        if (!batch.file) {
+        if (!batch.file && !is_abandoned_) {
             batch.file = files_.add(batch.records, label_of(batch.in_doubt));
             if (!batch.file) return false;
             if (const auto next = std::next(files_.list().begin(), older); &*next != batch.file)
                 files_.reorder(*batch.file, &*next);
+            note_unsaved();
         }
         older++;
     }
-    for (Chunk chunk; newest_.take(chunk);) {
-        if (write(chunk)) {
-            newest_.reuse(chunk.records);
-            continue;
-        }
+    for (Chunk chunk; !is_abandoned_ && newest_.take(chunk);) {
+        note_unsaved(chunk.count);
+        const bool is_written = write(chunk);
         const int error = errno;
-        newest_.put_back(std::move(chunk));
+        is_written ? newest_.reuse(chunk.records) : newest_.put_back(std::move(chunk));
+        note_unsaved();
         errno = error;
-        return false;
+        if (!is_written) return false;
     }
     return true;
+}
+
+// `on_their_way`: from memory to a file.
+void LogQueue::note_unsaved(size_t on_their_way) {
+    for (const LogBatch& batch : taken_)
+        if (!batch.file) on_their_way += batch.count;
+    unsaved_ = on_their_way;
+}
+
+size_t LogQueue::abandon() {
+    is_abandoned_ = true;
+    return unsaved_ + newest_.count();
 }
 
 // While few records come and the database is away, they all go to one file.
@@ -318,7 +338,7 @@ void LogQueue::save() {
         const std::string reason = reason_of(errno);
         size_t lost = 0;
         for (const LogBatch& batch : taken_)
-            if (!batch.file) lost += count_spool_records(batch.records);
+            if (!batch.file) lost += batch.count;
         for (Chunk chunk; newest_.take(chunk);) lost += chunk.count;
         events().message(11004, lost, reason.c_str());
     }
@@ -351,7 +371,7 @@ void LogQueue::tell_losses() {
 bool LogQueue::discard() {
     const LogBatch* batch = taken_.empty() ? take() : &taken_.front();
     if (!batch) return false;
-    lose(switched_off, count_spool_records(batch->records));
+    lose(switched_off, batch->count);
     remove(*batch);
     return true;
 }
@@ -359,23 +379,26 @@ bool LogQueue::discard() {
 // ---- limits ---------------------------------------------------------------------------------------------
 
 size_t LogQueue::total() {
-    look_through_files(Clock::time_point::max());
     size_t records = newest_.count();
     for (const auto& [file, count] : counts_) records += count;
-    for (const LogBatch& batch : taken_) records += count_spool_records(batch.records);
+    for (const LogBatch& batch : taken_) records += batch.count;
     return records;
 }
 
-void LogQueue::limit(unsigned long most, unsigned long seconds) {
-    const size_t all = most ? total() : 0;
+bool LogQueue::limit(unsigned long most, unsigned long seconds) {
+    const auto end = Clock::now() + look_time;
+    const bool is_counted = most == 0 || look_through_files(end);
+    const size_t all = most && is_counted ? total() : 0;
     size_t excess = all > most ? all - most : 0;
     const unsigned long now = std::time(nullptr), oldest = seconds && now > seconds ? now - seconds : 0;
     while (excess || oldest) {
         const Place found = std::find_if(taken_.begin(), taken_.end(),
                                          [](const LogBatch& batch) { return !batch.is_sending; });
         const LogBatch* batch = found == taken_.end() ? take() : &*found;
-        if (!batch || !drop_oldest(*batch, excess, oldest)) return;
+        if (!batch || !drop_oldest(*batch, excess, oldest)) break;
+        if (Clock::now() >= end) return false;
     }
+    return is_counted;
 }
 
 // Whether the whole batch went.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <ctime>
 #include <list>
@@ -27,6 +28,7 @@ struct FirstRow {
 // Records that are sent together. It stays at its address until it is removed, split or postponed.
 struct LogBatch {
     std::string records;  // as in a spool file
+    size_t count;         // of them
     std::chrono::steady_clock::time_point since;
     const quorvane::SpoolFile* file = nullptr;  // which has them, too
     FirstRow in_doubt = {};           // its commit was sent, and may have come true
@@ -62,12 +64,17 @@ public:
     // Moves to files what has waited for a second, or all when it is too much for memory, and tells what was
     // lost. To be called several times a second.
     void tidy();
-    // Drops the oldest records above a number, and those older than some seconds; 0: no limit.
-    void limit(unsigned long most, unsigned long seconds);
+    // Drops the oldest records above a number, and those older than some seconds; 0: no limit. Where many
+    // wait, it takes several calls, so that others aren't kept waiting; false: this wasn't the last one.
+    bool limit(unsigned long most, unsigned long seconds);
     void save();     // all to files, at the end
     bool discard();  // the oldest batch, which is counted as lost; false: none is left
 
     bool has_files();  // of earlier runs, too
+
+    // Any thread, when the process has to end without the writer's: how many records are in memory only. No
+    // more of them go to files.
+    size_t abandon();
 
     // A record in a batch: when it came, and the packed record.
     struct Record {
@@ -85,6 +92,7 @@ private:
     LogBatch* take();
     bool claim_files();
     size_t taken_files() const;
+    void note_unsaved(size_t on_their_way = 0);
     Place find(const LogBatch& batch);
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course);
 
@@ -93,7 +101,7 @@ private:
     bool write(const Chunk& chunk);
     std::optional<std::string> read(const quorvane::SpoolFile*& file);
     void mend(const quorvane::SpoolFile*& file, const std::string& records, const std::string& damage);
-    void look_through_files(Clock::time_point end);
+    bool look_through_files(Clock::time_point end);
     void lose(Loss why, size_t records);
     void tell_losses();
 
@@ -113,6 +121,8 @@ private:
     Clock::time_point next_try_;  // to write a file, after one couldn't be written
     bool is_told_ = false;
     int claim_error_ = 0;
+    std::atomic<size_t> unsaved_ = 0;  // records that were taken from memory, and are in no file
+    std::atomic<bool> is_abandoned_ = false;
     std::array<size_t, reasons> lost_{};  // records, not told yet
     Clock::time_point next_report_;       // when they may be
     Clock::time_point next_look_;         // for what isn't urgent

@@ -70,6 +70,9 @@ protected:
         queue.add(text);
         return queue.publish();
     }
+    static void limit(LogQueue& queue, unsigned long most, unsigned long seconds) {
+        while (!queue.limit(most, seconds)) continue;
+    }
     static Texts numbers(int from, int to) {
         Texts texts;
         for (int i = from; i <= to; i++) texts.push_back(std::to_string(i));
@@ -179,7 +182,7 @@ TEST_F(WaitingRecords, StayOnDiskWhileTheyCannotBeRead) {
         ASSERT_TRUE(queue.has_files());
         fs::rename(file, elsewhere);
         fs::create_symlink(elsewhere, file);  // nobody reads that, not even root
-        queue.limit(1500, 0);
+        limit(queue, 1500, 0);
         EXPECT_EQ(drain(queue), numbers(1001, 2000));
         EXPECT_FALSE(queue.discard());
     }
@@ -290,13 +293,13 @@ TEST_F(WaitingRecords, ObeyTheLimits) {
     add(queue, 1, 1500);
     queue.save();
     add(queue, 1501, 2700);
-    queue.limit(500, 60);
+    limit(queue, 500, 60);
     EXPECT_EQ(drain(queue), numbers(2201, 2700));
 
     add(queue, 1, 1200);
     queue.save();
-    queue.limit(700, 0);
-    queue.limit(700, 0);
+    limit(queue, 700, 0);
+    limit(queue, 700, 0);
     EXPECT_EQ(drain(queue), numbers(501, 1200));
 
     // A file of records from 1970, but for the last one.
@@ -307,8 +310,22 @@ TEST_F(WaitingRecords, ObeyTheLimits) {
     for (const size_t at : {size_t{0}, content.size() / 3})
         content.replace(at + 5, sizeof(long), sizeof(long), '\0');
     replace_file(file, content);
-    queue.limit(0, 60);
+    limit(queue, 0, 60);
     EXPECT_THAT(drain(queue), ElementsAre("3"));
+}
+
+TEST_F(WaitingRecords, AreCountedForAProcessThatHasToLeaveThem) {
+    LogQueue queue(name);
+    add(queue, 1, 2000);
+    queue.save();
+    add(queue, 2001, 2500);
+    queue.put(queue.next()[0]->records, false);
+    for (int i = 0; i < 2; i++) queue.remove(*queue.next()[0]);
+    queue.next();
+    EXPECT_EQ(queue.abandon(), 1500U);
+    const size_t before = files();
+    queue.save();
+    EXPECT_EQ(files(), before);
 }
 
 TEST_F(WaitingRecords, ShareAFileWhileFewCome) {
