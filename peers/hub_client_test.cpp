@@ -164,7 +164,7 @@ TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
     ASSERT_TRUE(registers(pair, hub));
     hub.drop();
     poll_until([&] { return !pair.is_registered(); });
-    EXPECT_EQ(logged_events, (std::vector{4503, 4504, 4502, 4503, 4504})) << "a refusal is told once";
+    EXPECT_EQ(logged_events, (std::vector{4503, 4504, 4502, 4502})) << "each hub's refusal is told once";
 }
 
 // The system takes megabytes for a hub that doesn't read, and after a plain close goes on sending them.

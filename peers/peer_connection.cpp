@@ -18,6 +18,7 @@ const char* reason_of(const CONN_EVENT& event) {
     if (error.perr == CONN_ERROR_SECURITY) return ConnLastFailure().reason.c_str();
     if (error.err) return std::strerror(error.err);
     if (error.perr == CONN_ERROR_RESOLVE) return "unknown host";
+    if (error.perr == CONN_ERROR_PROTOCOL) return "another program answers there, or it expects TLS";
     return error.perr == CONN_ERROR_RECV ? "closed by the other side" : ConnGetErrorName(error.perr);
 }
 
