@@ -278,7 +278,12 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
             return tell_cause(name, host, port, "its port or the parameters of the connection are malformed");
     }
     events().message(4500, "Tarnwick", name, host, port);
-    AccessConnection connection(*this, options_.log_queue_response);
+    const int longest_answer =
+        options_.dbthread ? 0  // our own workers' thread looks after them
+                          : CGCfgApplication::GetCfgKVListInt(settings.application->options, "TarnwickThread",
+                                                              "tarnwick/db-request-timeout");
+    AccessConnection connection(*this, options_.log_queue_response,
+                                std::chrono::seconds(std::max(longest_answer, 0)));
     if (!connection.open(settings.application.get(), access_point, parameters.get())) {
         if (must_end()) return;
         tell_cause(name, host, port, connection.failure());

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "connection/failures.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
@@ -14,12 +15,29 @@ using quorvane::Seldom;
 namespace {
 using Clock = std::chrono::steady_clock;
 constexpr unsigned long useful_requests = 1000;  // unanswered ones; more would only take memory
-constexpr auto longest_open = std::chrono::seconds(60), longest_silence = std::chrono::seconds(60);
+constexpr auto longest_silence = std::chrono::seconds(60);
+// A worker has to start first, which may take longer than any request.
+constexpr auto shortest_open = std::chrono::seconds(10), longest_open = std::chrono::seconds(60);
 constexpr auto shortest_time_out = std::chrono::seconds(1);
+
+// Why the access layer failed last. Of an error with its reason in brackets only that, as the rest names a
+// socket, and would differ with each attempt.
+std::string last_error() {
+    std::string last;
+    int code = 0;
+    while (const char* next = DPopErrorMessage(&code, nullptr, nullptr)) last = next;
+    if (code == database_error::DBLConnectError) return ConnLastFailure().reason;
+    const size_t reason = last.rfind('(');
+    const bool has_reason = reason != std::string::npos && last.ends_with(')');
+    return has_reason ? last.substr(reason + 1, last.size() - reason - 2) : last;
+}
 }  // namespace
 
-AccessConnection::AccessConnection(Waiting& waiting, unsigned long most_unanswered)
-    : waiting_(waiting), most_unanswered_(most_unanswered ? most_unanswered : useful_requests) {}
+AccessConnection::AccessConnection(Waiting& waiting, unsigned long most_unanswered,
+                                   std::chrono::seconds longest_answer)
+    : waiting_(waiting),
+      most_unanswered_(most_unanswered ? most_unanswered : useful_requests),
+      longest_answer_(longest_answer) {}
 
 AccessConnection::~AccessConnection() {
     if (handle_ >= 0) DCloseServer(handle_);
@@ -40,12 +58,13 @@ bool AccessConnection::open(const CfgApplication* own, const CfgApplication* acc
     while (DPopErrorMessage(nullptr, nullptr, nullptr)) continue;
     handle_ = DOpenServerX(&how);
     if (handle_ < 0) {
-        const char* reason = DPopErrorMessage(nullptr, nullptr, nullptr);
-        failure_ = reason ? reason : "it can't be opened";
+        failure_ = last_error();
         return false;
     }
-    const auto end = Clock::now() + longest_open;
-    while (!is_open_ && !is_lost_ && !waiting_.must_end() && Clock::now() < end) waiting_.poll(1000);
+    const auto end = Clock::now() + (longest_answer_.count() == 0
+                                         ? longest_open
+                                         : std::clamp(longest_answer_, shortest_open, longest_open));
+    while (!is_open_ && !is_lost_ && !waiting_.must_end() && Clock::now() < end) poll(1000);
     if (!is_open_ && failure_.empty()) failure_ = "it doesn't answer";
     return is_open_ && !is_lost_;
 }
@@ -108,10 +127,14 @@ void AccessConnection::lose(const DEvent& event) {
         Clock::now() - last_answer_ >= shortest_time_out)
         tell_silence();
     if (failure_.empty()) failure_ = error_text(event);
+    if (failure_.empty()) failure_ = last_error();
 }
 
 void AccessConnection::answered(const DEvent& event) {
-    if (unanswered_.empty() || unanswered_.front().id != event.nRequestID) return;
+    const auto request = std::find_if(unanswered_.begin(), unanswered_.end(),
+                                      [&](const Request& one) { return one.id == event.nRequestID; });
+    if (request == unanswered_.end()) return;
+    if (request != unanswered_.begin()) return give_up("it left a request without an answer");
     if (event.nMsgID == MSG_RETRIEVED && unanswered_.front().is_call) return;
     unanswered_.pop_front();
     last_answer_ = Clock::now();
@@ -155,9 +178,24 @@ void AccessConnection::sent(int id, bool is_call) {
     while (unanswered_.size() >= most_unanswered_ && !is_lost_ && !waiting_.is_too_late()) wait_for_answer();
 }
 
+void AccessConnection::give_up(const char* reason) {
+    is_lost_ = true;
+    if (failure_.empty()) failure_ = reason;
+}
+
+void AccessConnection::poll(int milliseconds) {
+    waiting_.poll(milliseconds);
+    // Nobody can tell whose answer that was.
+    if (!is_lost_ && DGetLastError(handle_) == database_error::DBLUnpackMessageError)
+        give_up("it sent an answer that can't be read");
+}
+
 void AccessConnection::wait_for_answer() {
-    waiting_.poll(1000);
-    if (Clock::now() - last_answer_ > longest_silence && !is_silence_told_) tell_silence();
+    poll(1000);
+    const auto silence = Clock::now() - last_answer_;
+    const bool is_late = longest_answer_.count() > 0 && silence > longest_answer_;
+    if ((silence > longest_silence || is_late) && !is_silence_told_) tell_silence();
+    if (is_late) give_up("it takes longer to answer than the option db-request-timeout allows");
 }
 
 void AccessConnection::tell_silence() {
@@ -196,7 +234,7 @@ void AccessConnection::pause(int milliseconds) {
     const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
     auto now = Clock::now();
     do {  // at least once, since callers go on until something has changed
-        waiting_.poll(static_cast<int>((end - now) / std::chrono::milliseconds(1)) + 1);
+        poll(static_cast<int>((end - now) / std::chrono::milliseconds(1)) + 1);
         now = Clock::now();
     } while (now < end && !is_lost_ && !waiting_.must_end());
 }

@@ -20,8 +20,9 @@ public:
 
 class AccessConnection : public DatabaseConnection {
 public:
-    // `most_unanswered` requests may be under way; 0: as many as are useful.
-    AccessConnection(Waiting& waiting, unsigned long most_unanswered);
+    // `most_unanswered` requests may be under way; 0: as many as are useful. Whoever answers nothing for
+    // `longest_answer` is given up; 0: never.
+    AccessConnection(Waiting& waiting, unsigned long most_unanswered, std::chrono::seconds longest_answer);
     ~AccessConnection() override;
 
     bool open(const CfgApplication* own, const CfgApplication* access_point, XKVList* parameters);
@@ -38,8 +39,10 @@ private:
     void received(const DEvent& event);
     void answered(const DEvent& event);
     void lose(const DEvent& event);
+    void give_up(const char* reason);
     void keep_row(const DEvent& event);
     void sent(int id, bool is_call = false);
+    void poll(int milliseconds);
     void wait_for_answer();
     void tell_silence();
 
@@ -55,10 +58,11 @@ private:
     std::string value(const char* name) override;
     bool must_end() override { return waiting_.must_end(); }
     void pause(int milliseconds) override;
-    void wait_for_records(int milliseconds) override { waiting_.poll(milliseconds); }
+    void wait_for_records(int milliseconds) override { poll(milliseconds); }
 
     Waiting& waiting_;
     const size_t most_unanswered_;
+    const std::chrono::seconds longest_answer_;
     int handle_ = -1;
     bool is_open_ = false, is_lost_ = false;
     std::string failure_;
