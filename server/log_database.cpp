@@ -295,9 +295,10 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         events().message(11050, host, std::to_string(port).c_str());
         events().QueueLogMessage(11050, "Connection with DB Cluster established.");
     }
-    const bool is_there = writer_.serve(
-        connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
-                     static_cast<int>(options_.id_range), static_cast<int>(options_.id_range_growth)});
+    const bool is_there =
+        writer_.serve(connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
+                                   static_cast<int>(options_.id_range),
+                                   static_cast<int>(options_.id_range_growth), text_of(properties)});
     if (is_there || writer_.was_useful()) {  // else what answers may only stand before a dead database
         retry_time_ = first_retry_time;
         next_failures_.clear();

@@ -11,7 +11,6 @@ using enum Course::Content;
 // Fewer may be chance: a database whose disk is nearly full, say, refuses now this record, now that.
 constexpr int most_losses = 3, most_faults = 3;
 constexpr auto verdict_time = std::chrono::seconds(1);
-constexpr auto time_for_others = std::chrono::seconds(10);  // longer than the pause of one that waits
 
 // The first that fits counts.
 constexpr struct {
@@ -67,6 +66,6 @@ Step Judge::follow(Course& course, Course::Outcome outcome, Course::Content cont
         if (!course.others) course.others = stored_;
         if (course.others != stored_) course.step = Step::set_aside;
     }
-    if (course.step == Step::waits) others_end_ = now + time_for_others;
+    if (course.step == Step::waits) let_others_pass(now);
     return course.step;
 }

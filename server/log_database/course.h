@@ -30,6 +30,10 @@ constexpr bool is_trial(Step step) {
     return step == Step::masked || step == Step::good_row || step == Step::sample;
 }
 
+constexpr bool is_end(Step step) {
+    return step == Step::set_aside || step == Step::postponed || step == Step::dropped;
+}
+
 struct Course {
     // How a step went. These and the next ones are bits, so that a rule may speak of several.
     enum Outcome {
@@ -71,9 +75,13 @@ public:
 
     void stored() { stored_++; }  // a batch
     // A trial has shown within the last second that the database takes others, or one waits until it does.
+    void let_others_pass(Clock::time_point now = Clock::now()) { others_end_ = now + time_for_others; }
     bool lets_others_pass(Clock::time_point now = Clock::now()) const { return now < others_end_; }
 
 private:
+    static constexpr auto time_for_others =
+        std::chrono::seconds(10);  // longer than the pause of one that waits
+
     size_t stored_ = 0;
     Clock::time_point others_end_;  // of the time for them
     // To judge a record takes two trials. Until then, others refused for the same reason are set aside with

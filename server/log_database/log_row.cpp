@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "foundation/text/safe.h"
 
@@ -42,49 +43,40 @@ static void visit_texts(Row& row, Visit visit) {
     visit(row.message.hostname);
     visit(row.message.text);
     for (auto& attribute : row.attributes) {
-        visit(attribute.name.data());
-        visit(attribute.value.data());
+        visit(attribute.name);
+        visit(attribute.value);
     }
 }
 
-void LogRow::replace_foreign_bytes() {
-    visit_texts(*this, [](char* text) {
-        for (; *text; text++)
-            if (*text & 0x80) *text = '?';
+Letters LogRow::letters() const {
+    Letters most = Letters::ascii;
+    visit_texts(*this, [&](std::string_view text) { most = std::max(most, letters_of(text)); });
+    return most;
+}
+
+static void replace_text(std::string& old, const std::string& text) {
+    old = text;
+}
+template <size_t size>
+static void replace_text(char (&old)[size], const std::string& text) {
+    log_copy_text(old, text);
+}
+
+void LogRow::convert_foreign_texts() {
+    visit_texts(*this, [](auto& text) {
+        if (letters_of(text) == Letters::foreign) replace_text(text, to_utf8(text));
     });
 }
 
-bool LogRow::has_foreign_bytes() const {
-    bool has_any = false;
-    visit_texts(*this, [&](const char* text) {
-        for (; *text; text++) has_any |= (*text & 0x80) != 0;
+void LogRow::replace_letters() {
+    visit_texts(*this, [](auto& text) {
+        for (char* at = std::data(text); *at; at++)
+            if (*at & 0x80) *at = '?';
     });
-    return has_any;
 }
 
 void LogRow::mask() {
-    replace_foreign_bytes();
+    replace_letters();
     std::fill_n(message.text, std::strlen(message.text), 'x');
     for (Attribute& attribute : attributes) std::fill(attribute.value.begin(), attribute.value.end(), 'x');
-}
-
-static bool is_utf8_text(const char* text) {
-    while (const auto first = static_cast<unsigned char>(*text++)) {
-        int more = first < 0x80   ? 0
-                   : first < 0xC2 ? -1
-                   : first < 0xE0 ? 1
-                   : first < 0xF0 ? 2
-                   : first < 0xF5 ? 3
-                                  : -1;
-        if (more < 0) return false;
-        while (more-- > 0)
-            if ((*text++ & 0xC0) != 0x80) return false;
-    }
-    return true;
-}
-
-bool LogRow::is_utf8() const {
-    bool is_all = true;
-    visit_texts(*this, [&](const char* text) { is_all = is_all && is_utf8_text(text); });
-    return is_all;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "logging/log_record.h"
+#include "server/log_database/letters.h"
 
 struct LogRow {
     struct Attribute {
@@ -21,9 +22,9 @@ struct LogRow {
     time_t written = 0;
 
     bool read(std::string_view packed_record);  // false: it is none
-    // For a database that refuses the bytes as they came: every one above 127 becomes a question mark.
-    void replace_foreign_bytes();
-    bool has_foreign_bytes() const;
-    bool is_utf8() const;
+    Letters letters() const;                    // the most foreign of its texts
+    // For a database that refuses them as they came.
+    void convert_foreign_texts();  // to UTF-8
+    void replace_letters();        // every byte beyond ASCII becomes a question mark
     void mask();  // what was logged becomes as many x, the text as well as the values of attributes
 };

@@ -80,8 +80,10 @@ private:
         if (statement.find("PARAM_VALUE") != string::npos) {
             value_ = have_ids ? "8.0" : "";
             if (schema_timeouts-- > 0) failed_ = {Answer::refused, database_error::deadLock, "timeout"};
-        } else if (statement.starts_with("SELECT pg_advisory_xact_lock")) {
-            rows.merge(late);  // it waited for the other transaction
+        } else if (statement.find("pg_try_advisory_xact_lock") != string::npos) {
+            if (!late.empty() && lock_timeouts-- > 0) return;
+            rows.merge(late);
+            value_ = "1";
         } else if (statement == "SET CONSTRAINTS ALL IMMEDIATE") {
             check(defers);
         } else if (!have_ids && statement.starts_with("SELECT ID")) {
@@ -118,14 +120,15 @@ private:
         DReInitBindingData(&data);
     }
     void insert(uint64_t id, const Row& row) {
-        if (!late.empty() && lock_timeouts-- > 0) {
+        const bool waits = late.contains(id);  // for the other transaction, by its key
+        if (waits && lock_timeouts-- > 0) {
             failed_ = {Answer::refused, database_error::deadLock, "timeout"};
             return;
         }
         if (refuses(row.text))
             failed_ = {Answer::refused, 5, "no such text"};
-        else
-            rows.merge(late);  // its key made this one wait
+        else if (waits)
+            rows.merge(late);
         for (const Rows* table : {&rows, &fresh_}) {
             const auto [first, last] = table->equal_range(id);
             const auto is_same = [&](const auto& one) { return one.second.written == row.written; };
@@ -304,7 +307,7 @@ TEST_P(Writing, FetchesWhatIsSetAsideWithForeignBytesToo) {
     ASSERT_THAT(tables.texts(), testing::ElementsAre("short"));
     tables.refuses = is_foreign;
     write();
-    EXPECT_THAT(tables.texts(), testing::ElementsAre("longer gr??", "short"));
+    EXPECT_THAT(tables.texts(), testing::ElementsAre("longer grüß", "short"));
 }
 
 TEST_P(Writing, KeepsEverythingWheneverTheTroubleEnds) {
@@ -367,6 +370,20 @@ TEST_P(Writing, WaitsForAnOldCommitWhateverTheKey) {
         }
 }
 
+TEST_P(Writing, LetsOthersPassWhileAnOldCommitIsStillOpen) {
+    if (GetParam().engine != DATABASE_POSTGRESQL) GTEST_SKIP() << "others wait for it themselves";
+    add("old");
+    queue->set_in_doubt(*queue->next()[0], {1'000'000, 1'000'000'000});
+    add_numbers(5);
+    tables.late.insert({1'000'000, {"old", "09-09-2001 01:46:40"}});
+    tables.lock_timeouts = 1 << 30;
+    tables.on_pause = [&] {
+        if (tables.rows.size() == 5) tables.lock_timeouts = 0;
+    };
+    write();
+    EXPECT_EQ(tables.texts(), added);
+}
+
 TEST_P(Writing, WaitsForAnOldCommitBehindARecordThatIsNotForTheTables) {
     block("4001");
     add("blocked", 4001);
@@ -408,12 +425,38 @@ TEST_P(Writing, GoesOnInTablesWithoutIdsWithWhatHasOne) {
     EXPECT_EQ(tables.texts(), added);
 }
 
-TEST_P(Writing, ReplacesBytesThatTheDatabaseDoesNotKnow) {
-    add("gr\xFC\xDF");
+TEST_P(Writing, SendsForeignLettersAsTheyCameUnlessTheDatabaseRefusesThem) {
+    const auto is_foreign = [](const string& text) { return letters_of(text) == Letters::foreign; };
+    LogWriter writer = new_writer();
+    const auto write_texts = [&](const string& database) {
+        int refusals = 0;
+        tables.rows.clear();
+        for (int i = 0; i < 8; i++) {
+            for (const char* text : {"gr\xFC\xDF", "grüß", "gruss"}) add(text);
+            tables.refuses = [&](const string& text) {
+                const bool is_refused = database != "Latin-1" && is_foreign(text);
+                refusals += is_refused;
+                return is_refused;
+            };
+            tables.reconnect();
+            writer.serve(tables, {GetParam().engine, false, GetParam().is_bound, 100, 10, database});
+        }
+        return refusals;
+    };
+    EXPECT_EQ(write_texts("UTF-8"), 3) << "then it is known";
+    EXPECT_THAT(tables.texts(), testing::AllOf(testing::SizeIs(24), testing::Contains("grüß").Times(16)));
+    EXPECT_EQ(write_texts("Latin-1"), 0);
+    EXPECT_EQ(tables.texts().back(), "gr\xFC\xDF");
+    EXPECT_THAT(alarms, testing::IsEmpty());
+}
+
+TEST_P(Writing, ReplacesLettersThatTheDatabaseDoesNotHave) {
     add("grüß");
-    tables.refuses = [](const string& text) { return text.find('\xFC') != string::npos; };
+    add("漢字");
+    tables.refuses = [](const string& text) { return text == "漢字"; };
     write();
-    EXPECT_THAT(tables.texts(), testing::UnorderedElementsAre("gr??", "grüß"));
+    EXPECT_THAT(tables.texts(), testing::ElementsAre("??????", "grüß"));
+    EXPECT_THAT(alarms, testing::IsEmpty());
 }
 
 TEST_P(Writing, PassesOverARecordThatEndsEachConnection) {

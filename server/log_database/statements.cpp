@@ -269,6 +269,10 @@ string LogStatements::lock(uint64_t id) const {
     if (engine_.type != DATABASE_POSTGRESQL) return {};
     return "SELECT pg_advisory_xact_lock(" + std::to_string(id) + ')';
 }
+string LogStatements::is_unlocked(uint64_t id) const {
+    if (engine_.type != DATABASE_POSTGRESQL) return {};
+    return "SELECT 1 AS ID WHERE pg_try_advisory_xact_lock(" + std::to_string(id) + ')';
+}
 string LogStatements::check_now() const {
     const bool can_defer = engine_.type == DATABASE_POSTGRESQL || engine_.type == DATABASE_ORACLE;
     return can_defer ? "SET CONSTRAINTS ALL IMMEDIATE" : "";

@@ -38,9 +38,10 @@ public:
     // got it, after the database was set back.)
     std::string stored(uint64_t id, time_t from, time_t to) const;
 
-    // For transactions whose end nobody heard of; empty where the engine has nothing like it. Whoever else
-    // asks for the lock waits until this transaction has come true or hasn't.
+    // For transactions whose end nobody heard of; empty where the engine has nothing like it. Once one that
+    // has taken the lock has come true or hasn't, the question gives an ID.
     std::string lock(uint64_t id) const;
+    std::string is_unlocked(uint64_t id) const;
     // Makes the database say now what it would only say at the commit.
     std::string check_now() const;
 
