@@ -183,7 +183,7 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 // A busy port is no failure: the server tries again every rebind delay.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
-// Watches the application's own descriptor (type 1), which the application goes on reading and closes itself.
+// Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 

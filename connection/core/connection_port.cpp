@@ -127,10 +127,10 @@ void ConnectionPort::ChangeProtocol(std::unique_ptr<ConnProtocol> layer) {
 int ConnectionPort::SetProtocol(::protocol* table) {
     const int id = conn_get_proto_by_ref(table);
     if (id == CONN_PROTO_KPL) return CONN_ERROR_ARG;
-    if (id != CONN_PROTO_TCP && id != CONN_PROTO_SIMPLE && id != CONN_PROTO_ADDP && id != CONN_PROTO_EXT)
-        return CONN_ERROR_INIT;
+    auto layer = make_protocol(id, table, ProtocolUse::open_connection);
+    if (!layer) return CONN_ERROR_INIT;
     ++protocol_version_;
-    return replace_protocol(id != CONN_PROTO_TCP ? make_protocol(id, table) : nullptr);
+    return replace_protocol(std::move(*layer));
 }
 
 int ConnectionPort::replace_protocol(std::unique_ptr<ConnProtocol> layer) {
@@ -148,7 +148,7 @@ std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> t
 
 bool ConnectionPort::takes_keep_alives() const {
     return layers_.size() == 1 && protocol_ && protocol_->speaks_control_packets() &&
-           !protocol_->holds_input();
+           !protocol_->held_input();
 }
 
 void ConnectionPort::take_settings() {
@@ -247,7 +247,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
     if (secured) return CONN_ERROR_INIT;
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     // Whoever can write to a clear connection could have these bytes taken for protected ones.
-    if ((protocol_ && protocol_->holds_input()) || messages_in_place) return CONN_ERROR_STATE;
+    if ((protocol_ && protocol_->held_input()) || messages_in_place) return CONN_ERROR_STATE;
     if (untold.input || conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
 
     if (flags && data) {

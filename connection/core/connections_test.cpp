@@ -338,6 +338,32 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
     close(ends[1]);
 }
 
+TEST_P(Connections, ASocketHandedOverWithItsProtocolIsReadAndWritten) {
+    for (const auto& [protocol, type] :
+         {std::pair(CONN_PROTO_TCP, SOCK_STREAM), std::pair(CONN_PROTO_UDP, SOCK_DGRAM)}) {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, type, 0, ends), 0);
+        const Peer peer(ends[1]);
+        const CONN_CREATE how = info(0, protocol);
+        CONN_HANDLE* ours = nullptr;
+        ASSERT_EQ(ConnCreateConnection(&how, on_event, ends[0], 1, 0, &ours), CONN_SUCCESS);
+        peer.write("ping");
+        ASSERT_TRUE(poll_until([&] { return heard[ours].input == "ping"; }));
+        ASSERT_EQ(ConnWrite(ours, "pong", 4, nullptr), CONN_SUCCESS);
+        std::string answer;
+        EXPECT_TRUE(poll_until([&] { return (answer += peer.read_text()) == "pong"; }));
+        ConnClose(ours, 0);
+        EXPECT_TRUE(type == SOCK_DGRAM || poll_until([&] { return peer.at_end(); }));
+        heard.clear();
+    }
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const CONN_CREATE how = info();
+    CONN_HANDLE* none = nullptr;
+    EXPECT_EQ(ConnCreateConnection(&how, on_event, ends[0], 1, 0, &none), CONN_ERROR_CONNECT);
+    for (int end : ends) EXPECT_EQ(close(end), 0);
+}
+
 // So many more descriptors can be opened while it lives.
 class FewDescriptors {
 public:

@@ -73,29 +73,17 @@ int ConnLib::make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::uniqu
     port->resolution = preferred_version(&info);
     conn_debug_line("CreatePort: %s,%s,%d\n", ConnGetProtocolNameDebug(info.protoid), transport->GetName(),
                     int{type});
-    switch (info.protoid) {
-        case CONN_PROTO_DEFAULT:
-        case CONN_PROTO_SIMPLE:
-        case CONN_PROTO_ADDP:
-        case CONN_PROTO_SETUP:
-        case CONN_PROTO_EXT: {
-            if (type == CONN_EXTERNAL) break;  // the application reads it itself
-            auto* table = static_cast<::protocol*>(info.proto);
-            if (info.protoid == CONN_PROTO_EXT && !table) return conn_null_argument("ext");
-            port->append(make_protocol(info.protoid, table));
-            break;
-        }
-        case CONN_PROTO_TCP:
-        case CONN_PROTO_UDP:
-            break;
-        case CONN_PROTO_FD:
-            if (type != CONN_EXTERNAL) return CONN_ERROR_INIT;
-            break;
-        default:
-            return CONN_ERROR_INIT;
-    }
+    const bool given = type == CONN_EXTERNAL;
+    auto* const table = static_cast<::protocol*>(info.proto);
+    if (info.protoid == CONN_PROTO_EXT && !table && !given) return conn_null_argument("ext");
+    auto protocol =
+        make_protocol(info.protoid, table, given ? ProtocolUse::descriptor : ProtocolUse::new_connection);
+    if (!protocol) return CONN_ERROR_INIT;
+    if (*protocol) port->append(std::move(*protocol));
     if (transport->GetTransport() == FDPort::TCP) {
         if (is(transport_property(&info, "tls"), "1")) {
+            // Nobody has said who of the two begins; ConnUpgradeSecurity does.
+            if (given) return CONN_ERROR_INIT;
             port->secured = true;
             port->append(make_secure_channel(properties(&info)));
         }
@@ -103,11 +91,7 @@ int ConnLib::make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::uniqu
     }
     port->append_transport(std::move(transport));
 
-    auto* params = properties(&info);
-    if (port->protocol() && (info.protoid == CONN_PROTO_ADDP || (info.protoid == CONN_PROTO_EXT && params)))
-        if (const int result = port->Control(PROTOCOL_CONFIGURE, &params, sizeof params);
-            result >= CONN_ERROR_INIT)
-            return conn_traced("conn->Control(PROTOCOL_CONFIGURE)", result);
+    if (port->protocol() && properties(&info)) port->protocol()->Configure(properties(&info));
     out = std::move(port);
     return CONN_SUCCESS;
 }
@@ -248,12 +232,15 @@ int ConnLib::CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int
         conn_error_line("Invalid socket\n");
         return CONN_ERROR_CONNECT;
     }
+    std::unique_ptr<FDPort> transport = info->protoid == CONN_PROTO_TCP   ? make_tcp_port(*this)
+                                        : info->protoid == CONN_PROTO_UDP ? make_udp_port()
+                                                                          : make_wrapped_port(fd);
     std::shared_ptr<ConnectionPort> made;
-    if (const int result = make_port(*info, proc, make_wrapped_port(fd), CONN_EXTERNAL, made);
+    if (const int result = make_port(*info, proc, std::move(transport), CONN_EXTERNAL, made);
         result >= CONN_ERROR_INIT)
         return conn_traced("CreatePort(info, proc, ConnGetTransport(fd,type),CONN_EXTERNAL,conn)", result);
     const Visit port(made);
-    port->transport().open({}, 0, false);
+    if (const int result = port->transport().take_over(fd); result != CONN_SUCCESS) return result;
     port->opened();
     if (port->closed()) return CONN_ERROR_ABORTED;
     port->transport().hear();

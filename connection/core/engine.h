@@ -138,8 +138,8 @@ public:
     OutputBlocks output_blocks;
     CONNLIB_LIMITS limits;
     Strangers strangers{*this};
-    int behind = 0;               // connections whose peers don't take all that they are sent
-    size_t unfinished_input = 0;  // of long messages, in bytes
+    int behind = 0;         // connections whose peers don't take all that they are sent
+    size_t held_input = 0;  // bytes of messages that have not arrived to their end
     CONNLIB_STATISTICS stat{};
     int threads = 0;                                     // that are bound to the instance
     int entered = 0;                                     // public calls that are inside it

@@ -163,6 +163,17 @@ int FDPort::adopt(int fd) {
     return CONN_SUCCESS;
 }
 
+int FDPort::take_over(int fd) {
+    int type;
+    socklen_t size = sizeof type;
+    if (getsockopt(fd, SOL_SOCKET, SO_TYPE, &type, &size) < 0 || adopt(fd) != CONN_SUCCESS)
+        return CONN_ERROR_CONNECT;
+    conn_set_nodelay(descriptor_->fd(), 1);  // where there is a delay
+    address_pair(connection().address);
+    set_state(PORT_STATE_CONNECTED);
+    return CONN_SUCCESS;
+}
+
 void FDPort::wait_for(int events) {
     interest_ |= events;
     apply_interest();

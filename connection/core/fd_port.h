@@ -44,6 +44,7 @@ public:
 
     // A socket for addresses of this kind; `bind_now`: bound to this one. 0, 1000 or 1005.
     virtual int open(const _CONN_SOCKADDR& local, int size, bool bind_now) = 0;
+    virtual int take_over(int fd);  // a connected socket, which is this port's own from now on. 0 or 1006
     virtual void handle_ready(int events) = 0;  // a set of READABLE, WRITABLE, BROKEN
     virtual void write_output() = 0;            // of the last pass
     // Bytes that wait here; over TLS mostly as they were before they are protected, which adds a little. What

@@ -3,14 +3,20 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "connection/core/port.h"
 
 namespace quorvane {
 
-// framing/: the layer for CONN_PROTO_DEFAULT, SIMPLE, ADDP,
-// SETUP, or EXT with its table. Nothing for the others.
-std::unique_ptr<ConnProtocol> make_protocol(int protoid, protocol* table);
+// framing/: the layer that tells messages apart; null: bytes are taken as they come. Nothing: connections of
+// this kind can't have that protocol.
+enum class ProtocolUse {
+    new_connection = 1,
+    open_connection = 2,  // in the place of another protocol
+    descriptor = 4,       // of the application; never has a layer
+};
+std::optional<std::unique_ptr<ConnProtocol>> make_protocol(int protoid, protocol* table, ProtocolUse use);
 
 // security/: the TLS layer, configured from the section "transport" of a connection's properties, which may
 // be gone afterwards. Whoever asks has seen to it that "tls" is "1".

@@ -66,6 +66,21 @@ ADDR_RESOLUTION_MODE ConnPort::resolution_mode() const {
 
 // ---- protocols ----------------------------------------------------------------------------------
 
+int ConnProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+    const int result = take_input(data, size, from);
+    if (in_use()) count_held_input(held_input());
+    return result;
+}
+
+void ConnProtocol::recount(size_t size) {
+    if (!held_) {
+        counted_in_ = &lib();
+        held_since_ = counted_in_->now;
+    }
+    counted_in_->held_input += size - held_;
+    held_ = size;
+}
+
 int ConnProtocol::Control(int command, void* arg, int size) {
     switch (command) {
         case PROTOCOL_CONFIGURE:

@@ -81,6 +81,8 @@ private:
 // A framing protocol: tells messages apart in the input and marks them in the output.
 class ConnProtocol : public ConnPort {
 public:
+    ~ConnProtocol() override { count_held_input(0); }
+
     virtual int Configure(xkv_list_tag* /*params*/) { return 0; }
     virtual int BeforeReplace() { return 0; }  // by another protocol, on an open connection
     virtual int AfterReplace() { return 0; }   // of another protocol
@@ -89,18 +91,21 @@ public:
     // all connections and hands them to the layer below this one.
     virtual bool sends_plain_packets() const { return false; }
 
-    // True: the start of a message waits for its rest. A connection in this state can't be upgraded to TLS,
-    // since what came in the clear must not pass for protected.
-    virtual bool holds_input() const { return false; }
+    // Takes in what has arrived, and hands on the messages that are whole.
+    virtual int take_input(const void* data, size_t size, const CONN_ADDRESS* from) = 0;
+    // How many bytes of input wait here, as the start of a message does for its rest. They count towards the
+    // limits of the instance. A connection with any can't be upgraded to TLS, since what came in the clear
+    // must not pass for protected.
+    virtual size_t held_input() const = 0;
+    virtual void drop_input() { count_held_input(0); }  // forgets them
 
     // True: keep-alives may stand between its messages, each a whole control packet of
     // framing/frame_parser.h.
     virtual bool speaks_control_packets() const { return false; }
 
-    // When the message began of which a part has arrived; INT64_MAX: there is none.
-    virtual int64_t unfinished_since() const { return INT64_MAX; }
-    virtual void drop_input() {}  // forgets that part
+    int64_t held_since() const { return held_ ? held_since_ : INT64_MAX; }  // INT64_MAX: none wait
 
+    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) final;
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
 
     // Queues a complete message for the application.
@@ -110,6 +115,20 @@ public:
     bool peer_reads() const;
     // Tells the application of what was queued: call it once, after the whole input has been looked at.
     int DispatchRequests();
+
+protected:
+    // Called after each input; by a layer itself only with 0, for each message that is whole. When memory is
+    // short, the connection goes first whose present message began first.
+    void count_held_input(size_t size) {
+        if (size != held_) recount(size);
+    }
+
+private:
+    void recount(size_t size);
+
+    size_t held_ = 0;
+    int64_t held_since_ = 0;
+    ConnLib* counted_in_ = nullptr;
 };
 
 // A timer of a layer. When it expires, `command` goes to the connection with ConnPort::Control and finds the

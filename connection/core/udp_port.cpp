@@ -52,6 +52,9 @@ int FDUDPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
     const int created = socket(local.sa_family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (created < 0) return conn_traced("socket(udp)", CONN_ERROR_INIT);
     if (adopt(created) != CONN_SUCCESS) return CONN_ERROR_INIT;
+    const int only_ipv6 = 0;  // whatever the system's default is
+    if (local.sa_family == AF_INET6)
+        setsockopt(fd(), IPPROTO_IPV6, IPV6_V6ONLY, &only_ipv6, sizeof only_ipv6);
     if (bind_now && bind(fd(), reinterpret_cast<const sockaddr*>(&local), static_cast<socklen_t>(size)) < 0)
         return conn_traced("bind(udp)", CONN_ERROR_BIND);
     return CONN_SUCCESS;

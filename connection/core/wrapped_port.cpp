@@ -17,7 +17,8 @@ public:
     Transport GetTransport() const override { return FD; }
     std::unique_ptr<ConnPort> Clone() const override { return nullptr; }
 
-    int open(const _CONN_SOCKADDR&, int, bool) override {
+    int open(const _CONN_SOCKADDR&, int, bool) override { return CONN_ERROR_INIT; }
+    int take_over(int) override {
         set_state(PORT_STATE_CONNECTED);
         return CONN_SUCCESS;
     }

@@ -127,11 +127,11 @@ void ConnLib::keep_limits() {
         return port.transport().output_size() ? port.transport().oldest_output() : INT64_MAX;
     };
     const auto unfinished = [](ConnectionPort& port) {
-        return port.protocol() ? port.protocol()->unfinished_since() : INT64_MAX;
+        return port.protocol() ? port.protocol()->held_since() : INT64_MAX;
     };
     for (int i = 0; i < most && output_blocks.size() > limits.output; ++i)
         if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
-    for (int i = 0; i < most && unfinished_input > limits.unfinished; ++i)
+    for (int i = 0; i < most && held_input > limits.unfinished; ++i)
         if (!fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) break;
 }
 

@@ -201,9 +201,9 @@ int ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, cons
     return ConnPort::HandleEvent(event, data, size, address);
 }
 
-int ConnADDPProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+int ConnADDPProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS* from) {
     heard();
-    return ConnSimpleProtocol::HandleInput(data, size, from);
+    return ConnSimpleProtocol::take_input(data, size, from);
 }
 
 void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {

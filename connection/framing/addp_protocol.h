@@ -15,7 +15,7 @@ public:
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Control(int command, void* arg, int size) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
     int Configure(xkv_list_tag* params) override;
     std::unique_ptr<ConnPort> Clone() const override;
     bool speaks_control_packets() const override { return true; }

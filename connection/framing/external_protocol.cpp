@@ -1,10 +1,11 @@
 #include "connection/framing/external_protocol.h"
 
+#include <cerrno>
 #include <string>
 #include <vector>
 
 #include "connection/core/connection_port.h"
-#include "connection/framing/frame_parser.h"
+#include "connection/core/engine.h"
 
 namespace quorvane {
 
@@ -70,47 +71,56 @@ int ConnExternalProtocol::Configure(xkv_list_tag* params) {
 
 // ---- packets ------------------------------------------------------------------------------------
 
-int ConnExternalProtocol::refuse() {
-    RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);
-    return CONN_ERROR_PROTOCOL;
+int ConnExternalProtocol::refuse(int result, int error) {
+    RaiseException(result, error, nullptr);
+    return result;
 }
 
-int ConnExternalProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
-    if (!table_.proto_packet_length || !table_.proto_process_input) return refuse();
-    const auto* input = static_cast<const char*>(data);
-    std::string all;  // with what was kept, when there was any
-    if (!kept_.empty()) {
-        all.swap(kept_);
-        all.append(input, size);
-        input = all.data();
-        size = all.size();
+int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
+    if (!table_.proto_packet_length || !table_.proto_process_input) return refuse(CONN_ERROR_PROTOCOL, 0);
+    std::string all;  // with what was there before
+    if (unread_.empty()) {
+        unread_ = {static_cast<const char*>(data), size};
+    } else {
+        if (kept_.empty())  // the application waits for more while it is told of a packet
+            all = unread_;
+        else
+            all.swap(kept_);
+        all.append(static_cast<const char*>(data), size);
+        unread_ = all;
     }
-    while (size) {
+    while (!unread_.empty()) {
         // The operations take their bytes as writable, as tables have always declared them.
-        auto* at = reinterpret_cast<uint8_t*>(const_cast<char*>(input));
-        const int left = static_cast<int>(size);
-        const int length = table_.proto_packet_length(record(), at, left);
-        if (length < 0) return refuse();
-        if (length == 0 || length > left) break;
+        auto* at = reinterpret_cast<uint8_t*>(const_cast<char*>(unread_.data()));
+        const int length = table_.proto_packet_length(record(), at, static_cast<int>(unread_.size()));
+        if (length < 0) return refuse(CONN_ERROR_PROTOCOL, 0);
+        const auto packet = static_cast<size_t>(length);
+        if ((packet ? packet : unread_.size()) > lib().limits.message)
+            return refuse(CONN_ERROR_MEMORY, EMSGSIZE);
+        if (packet == 0 || packet > unread_.size()) break;
 
         unsigned char* message = nullptr;
         int message_size = 0;
-        if (table_.proto_process_input(record(), at, length, &message, &message_size) < 0) return refuse();
+        if (table_.proto_process_input(record(), at, length, &message, &message_size) < 0)
+            return refuse(CONN_ERROR_PROTOCOL, 0);
+        unread_.remove_prefix(packet);
+        count_held_input(0);
         const int result = ConnPort::HandleInput(message, static_cast<size_t>(message_size), nullptr);
         if (result >= CONN_ERROR_INIT) return conn_traced("Port::HandleInput(packet,length,0,args)", result);
         if (!in_use()) return CONN_PORT_GONE;
-        input += length;
-        size -= static_cast<size_t>(length);
     }
-    if (size > received_message_limit) {
-        RaiseException(CONN_ERROR_MEMORY, 0, nullptr);
-        return CONN_ERROR_MEMORY;
-    }
-    if (size == all.size())
+    if (unread_.data() == all.data())
         kept_.swap(all);  // the start of a long packet stays where it is
     else
-        kept_.assign(input, size);
+        kept_ = std::string(unread_);
+    unread_ = kept_;
     return CONN_SUCCESS;
+}
+
+void ConnExternalProtocol::drop_input() {
+    unread_ = {};
+    std::string().swap(kept_);
+    ConnProtocol::drop_input();
 }
 
 int ConnExternalProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {

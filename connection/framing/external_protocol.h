@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "connection/core/port.h"
 
@@ -17,23 +18,25 @@ public:
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
     int Configure(xkv_list_tag* params) override;
     int BeforeReplace() override;
     int AfterReplace() override;
     std::unique_ptr<ConnPort> Clone() const override {
         return std::make_unique<ConnExternalProtocol>(&table_);
     }
-    bool holds_input() const override { return !kept_.empty(); }
+    size_t held_input() const override { return unread_.size(); }
+    void drop_input() override;
 
 private:
     int Init();
     void Dispose();
     struct connection* record() const;
-    int refuse();
+    int refuse(int result, int error);
 
     protocol& table_;
-    std::string kept_;          // input that isn't a whole packet yet
+    std::string_view unread_;  // input behind the last packet: in `kept_`, or in what is being looked at
+    std::string kept_;
     bool initialized_ = false;  // proto_dispose is due
 };
 

@@ -78,8 +78,8 @@ public:
     // The block that holds the last message, for the caller to free; null when it lies in the input.
     uint8_t* give_away() { return std::exchange(handed_out_, false) ? message_.give_away() : nullptr; }
 
-    // Whether the start of a message or control packet waits for its rest.
-    bool holds_input() const { return head_size_ || packet_left_ || announced_; }
+    // What has arrived of a message or control packet that waits for its rest, in bytes; 0: there is none.
+    size_t held_input() const { return holds_input() ? 4 + message_.size() : 0; }
 
     // For the report of a fault: the length of the message and how much of it has arrived, and the packet's
     // head.
@@ -89,6 +89,7 @@ public:
     std::span<const uint8_t, 4> head() const { return std::span(head_).first<4>(); }
 
 private:
+    bool holds_input() const { return head_size_ || packet_left_ || announced_; }
     bool collect_head(ByteReader& input, size_t size);
     void begin_packet();
     void begin_extended_message(std::span<const uint8_t> header_packet);

@@ -23,37 +23,50 @@ XKVList* conn_default_proto_params = nullptr;
 
 namespace {
 
+using Layer = std::unique_ptr<ConnProtocol>;
+
+template <class Protocol>
+Layer make(protocol*) {
+    return std::make_unique<Protocol>();
+}
+Layer make_external(protocol* table) {
+    return std::make_unique<ConnExternalProtocol>(table);
+}
+Layer none(protocol*) {
+    return nullptr;
+}
+
+constexpr int is_new = int(ProtocolUse::new_connection), is_open = int(ProtocolUse::open_connection),
+              is_given = int(ProtocolUse::descriptor), any = is_new | is_open | is_given, nobody = 0;
+
 // In the order of their numbers, from 0 on.
 constexpr struct {
     const char* name;
     protocol* table;  // null: it has none
     bool selectable;  // by name
+    int users;        // connections that can have it
+    Layer (*make_layer)(protocol*);
 } protocols[] = {
-    {"default", nullptr, true},        {"tcp", &conn_tcp_protocol, true},
-    {"udp", &conn_udp_protocol, true}, {"simple", &conn_simple_protocol, true},
-    {"addp", &addp_protocol, true},    {"kpl", &kpl_protocol, true},
-    {"ext", nullptr, false},           {"hello", nullptr, false},
-    {"stat", nullptr, false},          {"setup", &setup_protocol, false},
-    {"socket", nullptr, false},        {"fd", nullptr, false},
+    {"default", nullptr, true, is_new | is_given, make<ConnSimpleProtocol>},
+    {"tcp", &conn_tcp_protocol, true, any, none},
+    {"udp", &conn_udp_protocol, true, is_new | is_given, none},
+    {"simple", &conn_simple_protocol, true, any, make<ConnSimpleProtocol>},
+    {"addp", &addp_protocol, true, any, make<ConnADDPProtocol>},
+    {"kpl", &kpl_protocol, true, nobody, none},
+    {"ext", nullptr, false, any, make_external},
+    {"hello", nullptr, false, nobody, none},
+    {"stat", nullptr, false, nobody, none},
+    {"setup", &setup_protocol, false, is_new | is_given, make<ConnSetupProtocol>},
+    {"socket", nullptr, false, nobody, none},
+    {"fd", nullptr, false, is_given, none},
 };
 constexpr int protocol_count = std::size(protocols);
 
 }  // namespace
 
-std::unique_ptr<ConnProtocol> quorvane::make_protocol(int protoid, protocol* table) {
-    switch (protoid) {
-        case CONN_PROTO_DEFAULT:
-        case CONN_PROTO_SIMPLE:
-            return std::make_unique<ConnSimpleProtocol>();
-        case CONN_PROTO_ADDP:
-            return std::make_unique<ConnADDPProtocol>();
-        case CONN_PROTO_SETUP:
-            return std::make_unique<ConnSetupProtocol>();
-        case CONN_PROTO_EXT:
-            return table ? std::make_unique<ConnExternalProtocol>(table) : nullptr;
-        default:
-            return nullptr;
-    }
+std::optional<Layer> quorvane::make_protocol(int protoid, protocol* table, ProtocolUse use) {
+    if (protoid < 0 || protoid >= protocol_count || !(protocols[protoid].users & int(use))) return {};
+    return use == ProtocolUse::descriptor ? nullptr : protocols[protoid].make_layer(table);
 }
 
 int conn_detect_protocol(const void* header, int length) {

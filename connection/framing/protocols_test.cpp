@@ -342,9 +342,15 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 0, &server), CONN_SUCCESS);
     int port = 0;
     ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT || heard[accepted].input != "one") return;
+        // What has come behind it in the clear would pass for protected.
+        EXPECT_EQ(ConnUpgradeSecurity(accepted, nullptr, 1, nullptr, 0), CONN_ERROR_STATE);
+    };
     const auto peer = Peer::connected(port);
-    peer->write("one\ntwo\nthr");
+    peer->write("one\ntwo\n");
     ASSERT_TRUE(poll_until([&] { return heard[accepted].input == "onetwo"; }));
+    peer->write("thr");
     EXPECT_EQ(living, 2);  // the server's, and the connection's
     peer->write("ee\n");
     ASSERT_TRUE(poll_until([&] { return heard[accepted].input == "onetwothree"; }));
@@ -394,6 +400,19 @@ TEST_P(Protocols, ALongPacketOfAnApplicationsOwnGrowsInPlace) {
     }
     ASSERT_TRUE(poll_until([&] { return heard[accepted].input.size() == length; }));
     EXPECT_LT(places.size(), 20u);
+
+    // It counts towards the limits like any other.
+    for (const auto& [limits, error] : {std::pair(CONNLIB_LIMITS{.unfinished = 1'000}, ENOBUFS),
+                                        std::pair(CONNLIB_LIMITS{.message = length - 1}, EMSGSIZE)}) {
+        CONNLIB_LIMITS set = limits;
+        ASSERT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &set, sizeof set), CONN_SUCCESS);
+        accepted = nullptr;
+        const auto sender = Peer::connected(port);
+        sender->write(string(60'000, 'x'));
+        ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
+        await_failure(CONN_ERROR_MEMORY);
+        EXPECT_EQ(heard[accepted].failure.err, error);
+    }
 }
 
 TEST(ProtocolTables, HaveNames) {

@@ -9,7 +9,7 @@
 
 namespace quorvane {
 
-int ConnSetupProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
+int ConnSetupProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
     const size_t taken = std::min(size, header_.size() - header_size_);
     memcpy(header_.data() + header_size_, data, taken);
     header_size_ += taken;

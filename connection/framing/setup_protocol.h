@@ -10,9 +10,9 @@ namespace quorvane {
 class ConnSetupProtocol final : public ConnProtocol {
 public:
     const char* GetName() const override { return "setup"; }
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSetupProtocol>(); }
-    bool holds_input() const override { return header_size_ > 0; }
+    size_t held_input() const override { return header_size_ < header_.size() ? header_size_ : 0; }
     bool speaks_control_packets() const override { return true; }
 
 private:

@@ -15,23 +15,22 @@ int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDR
     return packets.count() ? ConnPort::Send(packets.pieces(), packets.count(), to) : int{CONN_ERROR_ARG};
 }
 
-int ConnSimpleProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
+int ConnSimpleProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
     if (parser_.fault() != FrameFault::none) return CONN_ERROR_PROTOCOL;
     parser_.set_longest(lib().limits.message);
     ByteReader input(data, size);
     connection().messages_in_place ? show_messages(input) : queue_messages(input);
     if (!in_use()) return CONN_PORT_GONE;
-    const bool is_sound = parser_.fault() == FrameFault::none;
-    const size_t left = is_sound ? input.left() : 0;
-    if (left) connection().transport().put_back(input.take(left), left);
-    count_unfinished(parser_.collected() + left);
-    return is_sound ? int{CONN_SUCCESS} : report_fault();
+    if (parser_.fault() != FrameFault::none) return report_fault();
+    put_back_ = input.left();
+    if (put_back_) connection().transport().put_back(input.take(put_back_), put_back_);
+    return CONN_SUCCESS;
 }
 
 void ConnSimpleProtocol::queue_messages(ByteReader& input) {
     while (const auto frame = parser_.next(input)) {
         if (!frame->control) {
-            count_unfinished(0);
+            count_held_input(0);
             if (uint8_t* block = parser_.give_away())
                 AddRequest(block, frame->bytes.size());
             else
@@ -67,9 +66,9 @@ public:
                 protocol_.HandleControlPacket(frame->bytes);
                 continue;
             }
-            protocol_.count_unfinished(0);
+            protocol_.count_held_input(0);
             message = {reinterpret_cast<const char*>(frame->bytes.data()), frame->bytes.size(),
-                       reinterpret_cast<const char*>(from_system_ ? frame->packet : nullptr)};
+                       reinterpret_cast<const char*>(frame->packet)};
             return true;
         }
         return false;
@@ -98,19 +97,9 @@ void ConnSimpleProtocol::show_messages(ByteReader& input) {
 
 // ---- what can go wrong --------------------------------------------------------------------------
 
-void ConnSimpleProtocol::count_unfinished(size_t size) {
-    if (unfinished_ == size) return;
-    if (!unfinished_) {
-        counted_in_ = &lib();
-        unfinished_since_ = counted_in_->now;
-    }
-    counted_in_->unfinished_input += size - unfinished_;
-    unfinished_ = size;
-}
-
 void ConnSimpleProtocol::drop_input() {
     parser_.drop_input();
-    count_unfinished(0);
+    ConnProtocol::drop_input();
 }
 
 int ConnSimpleProtocol::report_fault() {
