@@ -115,11 +115,11 @@ int gdns_inet_addr_ex(const char* text, CONN_SOCKADDR* address) {
     if (!text) return GDNS_INVALID_ARGUMENT;
     CONN_ADDRESS found;
     in6_addr ipv6;
-    const in_addr ipv4 = {inet_addr(text)};
+    const sockaddr_in ipv4 = {AF_INET, htons(dns_port), {inet_addr(text)}, {}};
     if (std::strchr(text, ':') && conn_ipv6_aton(text, &ipv6))
         address_from_ipv6(ipv6, dns_port, &found);
-    else if (ipv4.s_addr != INADDR_NONE && ipv4.s_addr != INADDR_ANY)
-        address_from_ipv4(ipv4, dns_port, &found);
+    else if (ipv4.sin_addr.s_addr != INADDR_NONE && ipv4.sin_addr.s_addr != INADDR_ANY)
+        ConnInitSocketAddress(&found, &ipv4, sizeof ipv4);  // as it is, whether IPv6 is enabled or not
     else
         return GDNS_INVALID_ARGUMENT;
     *address = found.addr.saddr;

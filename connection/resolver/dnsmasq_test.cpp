@@ -196,9 +196,10 @@ void tell(int, void* user_data, int status, hostent* host, time_t) {
     told.push_back(static_cast<const char*>(user_data) + std::to_string(status) + ip_of(host));
 }
 
-void look_up_and_connect(int mode) {
+void look_up_and_connect(int mode, bool enables_ipv6 = false) {
     told.clear();
     ASSERT_EQ(conn_startup_ex(0, nullptr, CONN_PROVIDER_DEFAULT, mode), 0);
+    if (enables_ipv6) conn_enable_ipv6();  // when the resolver has its socket, as section "common" does
     gdns_set_gdns_server(NameServer::address().c_str());
 
     char first[] = "first ", second[] = "second ";
@@ -243,6 +244,8 @@ TEST_F(LibraryDnsmasqTest, ServesConnectionsInEveryMode) {
         look_up_and_connect(mode);
     // IPv6 can't be switched off again: a process of its own.
     EXPECT_EXIT((conn_enable_ipv6(), look_up_and_connect(CONN_SINGLE_THREADED), std::exit(HasFailure())),
+                testing::ExitedWithCode(0), "");
+    EXPECT_EXIT((look_up_and_connect(CONN_SINGLE_THREADED, true), std::exit(HasFailure())),
                 testing::ExitedWithCode(0), "");
 }
 

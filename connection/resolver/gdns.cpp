@@ -180,6 +180,20 @@ void gdns_request_handler(conn_queue* queue) {
 
 void gdns_exception_handler(int) {}  // a question that didn't arrive is repeated
 
+// For servers of both families, where the system has both: IPv6 may be enabled later, and the server changed.
+int gdns_open_socket(conn_queue* queue) {
+    sockaddr_in6 both = {};
+    both.sin6_family = AF_INET6;
+    sockaddr_in ipv4 = {};
+    ipv4.sin_family = AF_INET;
+    const auto open = [queue](void* any) {
+        return conn_create_udp_connection(static_cast<sockaddr_in*>(any), nullptr, gdns_exception_handler,
+                                          gdns_request_handler, queue);
+    };
+    const int socket = open(&both);
+    return socket != -1 ? socket : open(&ipv4);
+}
+
 bool gdns_start(gdns_data& data) {
     gdns_configure(&data.config, &data.cache);
     if (data.config.gdns_server.empty()) {
@@ -187,8 +201,7 @@ bool gdns_start(gdns_data& data) {
         return false;
     }
     if (data.config.domains.empty()) conn_debug_line("gdns: no domain is configured\n");
-    data.gdns_socket = conn_create_udp_connection(nullptr, nullptr, gdns_exception_handler,
-                                                  gdns_request_handler, &data.gdns_queue);
+    data.gdns_socket = gdns_open_socket(&data.gdns_queue);
     if (data.gdns_socket == -1) gdns_perror("gdns: cannot open socket");
     return data.gdns_socket != -1;
 }
