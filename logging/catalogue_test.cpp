@@ -98,7 +98,7 @@ TEST(Catalogue, BuiltInFilesAreWhole) {
         snprintf(checksum, sizeof checksum, "%08X", fget_crc((folder + name).c_str(), 8));
         EXPECT_EQ(content->substr(0, 8), checksum) << name << " must begin with the second";
     }
-    const int ids[] = {2110,
+    const int ids[] = {2110,  8105,  8106,
                        1000,  2001,  2002,  2003,  2005,  2024,  2107,  2108,  2109,  3007,  4003,  4004,
                        4105,  4106,  4107,  4500,  4501,  4502,  4503,  4504,  4505,  4520,  4524,  4526,
                        4560,  4562,  5020,  5021,  5022,  5023,  5024,  5060,  5061,  5063,  6053,  6082,

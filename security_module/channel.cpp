@@ -1,7 +1,6 @@
 #include "security_module/channel.h"
 
-#include <algorithm>
-#include <vector>
+#include <utility>
 
 #include "connection/results.h"
 #include "security_module/certificate_info.h"
@@ -21,6 +20,9 @@ int Channel::Release() {
 
 int Channel::Listen(int port, const char* host) {
     log_detail("Security module: %d listens as '%s'\n", port, host);
+    if (const std::string day = credentials_->expired(); !day.empty())
+        log_event(8106, "Certificate '%s' expired on %s\n", files_->wishes().certificate.c_str(),
+                  day.c_str());
     return credentials_->server() ? CONN_SUCCESS : CONN_ERROR_SECURITY;
 }
 
@@ -35,51 +37,45 @@ int Channel::HandleAccept(int port, const char* host) {
 int Channel::begin(Owned<SSL> ssl, int port, const char* host) {
     if (state_ != idle) return CONN_ERROR_STATE;
     port_ = port;
-    from_peer_ = BIO_new(BIO_s_mem());
-    to_peer_ = BIO_new(BIO_s_mem());
-    if (!ssl || !from_peer_ || !to_peer_) {
-        BIO_free(from_peer_);
-        BIO_free(to_peer_);
+    BIO* const bio = ssl ? make_bio(*this) : nullptr;
+    if (!bio) {
         state_ = failed;
         return CONN_ERROR_SECURITY;
     }
     log_detail("Security module: %d begins the handshake with '%s'\n", port, host);
     ssl_ = std::move(ssl);
-    SSL_set_bio(ssl_.get(), from_peer_, to_peer_);
+    SSL_set_bio(ssl_.get(), bio, bio);
     state_ = handshake;
     return shake_hands();
 }
 
 int Channel::HandleInput(const void* bytes, int count, void* cookie) {
-    if (state_ != handshake && state_ != open) return CONN_ERROR_SECURITY;
-    if (BIO_write(from_peer_, bytes, count) != count) return fail(SSL_ERROR_SYSCALL);
-    if (state_ == handshake) {
-        const int result = shake_hands();
-        if (result >= CONN_ERROR_INIT) return result;
-    }
-    return state_ == open ? deliver(cookie) : CONN_SUCCESS;
+    // Whoever waits for more from within a callback first gets the rest of what came before.
+    int result = from_peer_.empty() ? int{CONN_SUCCESS} : take_input(cookie);
+    if (result >= CONN_ERROR_INIT) return result;
+    from_peer_ = {static_cast<const char*>(bytes), static_cast<size_t>(count)};
+    result = take_input(cookie);
+    from_peer_ = {};
+    return result;
+}
+
+int Channel::take_input(void* cookie) {
+    if (state_ == handshake)
+        if (const int result = shake_hands(); result >= CONN_ERROR_INIT) return result;
+    if (state_ == handshake) return CONN_SUCCESS;
+    return state_ == open ? deliver(cookie) : int{CONN_ERROR_SECURITY};
 }
 
 int Channel::Send(const void* bytes, int count) {
     constexpr int longest = 1 << 30;
     if (state_ != open) return CONN_ERROR_STATE;
     if (count > longest) return CONN_ERROR_ARG;
-    // A long message leaves OpenSSL's buffer record by record, as that is slow to grow; but it is passed on
-    // in one piece, which nobody's message can get into.
-    std::vector<char> collected;
-    if (count > record_size) collected.reserve(static_cast<size_t>(count) + static_cast<size_t>(count) / 64);
-    for (int done = 0, part; done < count; done += part) {
-        part = std::min(count - done, record_size);
-        ERR_clear_error();
-        const int written = SSL_write(ssl_.get(), static_cast<const char*>(bytes) + done, part);
-        if (written != part) return fail(SSL_get_error(ssl_.get(), written));
-        if (count <= record_size) break;
-        const size_t before = collected.size();
-        collected.resize(before + BIO_pending(to_peer_));
-        BIO_read(to_peer_, collected.data() + before, static_cast<int>(collected.size() - before));
-    }
-    return collected.empty() ? write_produced()
-                             : connection_.Write(collected.data(), static_cast<int>(collected.size()));
+    if (count == 0) return CONN_SUCCESS;
+    const auto size = static_cast<size_t>(count);
+    to_peer_.reserve(to_peer_.size() + size + size / 64 + 100);  // with what TLS adds
+    ERR_clear_error();
+    const int written = SSL_write(ssl_.get(), bytes, count);
+    return written == count ? write_produced() : fail(SSL_get_error(ssl_.get(), written));
 }
 
 int Channel::shake_hands() {
@@ -121,15 +117,12 @@ int Channel::deliver(void* cookie) {
     }
 }
 
-// Each piece has left the buffer before it is passed on, so whoever sends from inside that call sends after
-// it.
+// In one piece, which nobody's message can get into. It has left the buffer before it is passed on, so
+// whoever sends from inside that call sends after it.
 int Channel::write_produced() {
-    char buffer[17 * 1024];  // a whole record
-    for (int count; (count = BIO_read(to_peer_, buffer, sizeof buffer)) > 0;) {
-        const int result = connection_.Write(buffer, count);
-        if (result >= CONN_ERROR_INIT) return result;
-    }
-    return CONN_SUCCESS;
+    const std::vector<char> piece = std::exchange(to_peer_, {});  // ten thousand idle channels keep no memory
+    return piece.empty() ? int{CONN_SUCCESS}
+                         : connection_.Write(piece.data(), static_cast<int>(piece.size()));
 }
 
 int Channel::fail(int ssl_error) {
@@ -152,6 +145,42 @@ int Channel::fail(int ssl_error) {
     }
     connection_.OnException(&info);
     return CONN_ERROR_SECURITY;
+}
+
+// ---- OpenSSL's way to the peer ------------------------------------------------------------------
+
+BIO* Channel::make_bio(Channel& channel) {
+    static BIO_METHOD* const method = [] {
+        BIO_METHOD* made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "channel");
+        BIO_meth_set_read(made, read);
+        BIO_meth_set_write(made, write);
+        BIO_meth_set_ctrl(made,
+                          [](BIO*, int command, long, void*) { return long{command == BIO_CTRL_FLUSH}; });
+        return made;
+    }();
+    BIO* const bio = BIO_new(method);
+    if (!bio) return nullptr;
+    BIO_set_data(bio, &channel);
+    BIO_set_init(bio, 1);
+    return bio;
+}
+
+int Channel::read(BIO* bio, char* to, int most) {
+    std::string_view& input = static_cast<Channel*>(BIO_get_data(bio))->from_peer_;
+    BIO_clear_retry_flags(bio);
+    if (input.empty()) {
+        BIO_set_retry_read(bio);
+        return -1;
+    }
+    const size_t count = input.copy(to, static_cast<size_t>(most));
+    input.remove_prefix(count);
+    return static_cast<int>(count);
+}
+
+int Channel::write(BIO* bio, const char* bytes, int count) {
+    std::vector<char>& output = static_cast<Channel*>(BIO_get_data(bio))->to_peer_;
+    output.insert(output.end(), bytes, bytes + count);
+    return count;
 }
 
 }  // namespace quorvane

@@ -18,4 +18,10 @@ void log_detail(const char* format, Arguments... arguments) {
     if (module_log && module_log_details > 0) module_log->printf(format, arguments...);
 }
 
+// An event of its own number, which has the same text in logging/common.lms.
+template <class... Arguments>
+void log_event(int number, const char* format, Arguments... arguments) {
+    if (module_log) module_log->logMessage(number, const_cast<char*>(format), arguments...);
+}
+
 }  // namespace quorvane

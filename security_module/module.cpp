@@ -24,10 +24,11 @@ public:
     int CreateChannel(ISecuredConnection* connection, const _CONN_SC_CONFIG* config,
                       ISChannel** out) override {
         if (!connection || !config || !out) return CONN_ERROR_ARG;
-        const auto credentials = config->parent ? static_cast<Channel*>(config->parent)->credentials()
-                                                : Credentials::load(*config);
+        const auto files = config->parent ? static_cast<Channel*>(config->parent)->files()
+                                          : CredentialFiles::of(TlsWishes(*config));
+        const auto credentials = files->current();
         if (!credentials) return CONN_ERROR_SECURITY;
-        *out = new Channel(*connection, credentials);
+        *out = new Channel(*connection, files, credentials);
         return CONN_SUCCESS;
     }
 

@@ -27,10 +27,14 @@ for owner in server client revoked; do
 done
 touch index.txt
 echo 01 > crlnumber
-printf '[ca]\ndefault_ca = it\n[it]\ndatabase = index.txt\ncrlnumber = crlnumber\ndefault_md = sha256\n' > ca.cnf
+printf '[ca]\ndefault_ca = it\n[it]\ndatabase = index.txt\ncrlnumber = crlnumber\nserial = serial\ndefault_md = sha256\n[any]\ncommonName = supplied\n' > ca.cnf
 authority="openssl ca -config ca.cnf -cert ca.pem -keyfile ca.key"
+$authority -gencrl -crldays 2 -out before.pem
 $authority -revoke revoked.pem
 $authority -gencrl -crldays 2 -out crl.pem
+openssl req -new -key server.key -subj /CN=expired -out expired.csr
+$authority -batch -notext -in expired.csr -out expired.pem -outdir . -create_serial -policy any \
+           -startdate 200101000000Z -enddate 200102000000Z
 )";
 
 class Tls : public EveryMode {
@@ -302,7 +306,7 @@ TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     EXPECT_EQ(ConnUpgradeSecurity(accepted, properties, 1, nullptr, 0), CONN_ERROR_STATE);
 }
 
-// Where nothing is in between, packets are forwarded as they came; here they have to be made anew.
+// Long and short messages of both at once. Short ones are forwarded in the packets in which they came.
 TEST_P(Tls, ForwardersServeClearAndProtectedConnections) {
     if (GetParam() != CONN_SINGLE_THREADED) return;  // others have no messages in place
     std::vector<CONN_HANDLE*> all;
@@ -327,12 +331,78 @@ TEST_P(Tls, ForwardersServeClearAndProtectedConnections) {
     ASSERT_EQ(connect(port, CONN_ASYNC, &secured, CONN_PROTO_SIMPLE), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return all.size() == 2; }));
 
-    const std::vector<string> texts = {"one", "two", string(40'000, 'x'), "end"};
-    for (CONN_HANDLE* sender : {clear, secured}) {
-        for (const string& text : texts) ConnWrite(sender, text.data(), text.size(), nullptr);
-        for (CONN_HANDLE* each : {clear, secured}) {
-            EXPECT_TRUE(poll_until([&] { return heard[each].messages.size() >= texts.size(); }));
-            EXPECT_EQ(std::exchange(heard[each].messages, {}), texts);
+    std::map<char, std::vector<string>> sent;  // by sender, as each message begins with it
+    for (const size_t size : {3, 20, 16'380, 40, 16'381, 1'000'000, 5, 300'000, 1})
+        for (const auto& [name, sender] : {std::pair('c', clear), std::pair('s', secured)}) {
+            const string& text = sent[name].emplace_back(name + string(size, char('0' + sent[name].size())));
+            ConnWrite(sender, text.data(), text.size(), nullptr);
         }
+    for (CONN_HANDLE* each : {clear, secured}) {
+        EXPECT_TRUE(poll_until([&] { return heard[each].messages.size() == 2 * sent['c'].size(); }));
+        std::map<char, std::vector<string>> got;
+        for (const string& text : heard[each].messages) got[text[0]].push_back(text);
+        EXPECT_TRUE(got == sent);
     }
+}
+
+// As the program that renews them leaves them: the names stay, and lead to other files.
+TEST_P(Tls, ARenewedCertificateIsServedOnceItsKeyIsThere) {
+    if (GetParam() != CONN_SINGLE_THREADED) return;  // the module knows no modes
+    const auto renew = [](const string& name, const string& target) {
+        std::filesystem::remove(name);
+        std::filesystem::create_symlink(target, name);
+    };
+    renew("live.pem", "server.pem");
+    renew("live.key", "server.key");
+    use("tls=1;certificate=live.pem;certificate-key=live.key");
+    const string at = "127.0.0.1:" + std::to_string(serve());
+    const auto serves = [&](const string& owner) {
+        Program peer("openssl s_client -connect " + at, "\n");
+        EXPECT_TRUE(poll_until([&] { return peer.said("Verification") || peer.ended(); })) << peer.said();
+        return peer.said("subject=CN = " + owner);
+    };
+    EXPECT_TRUE(serves("server"));
+
+    testing::internal::CaptureStderr();
+    string log;
+    renew("live.pem", "client.pem");
+    EXPECT_TRUE(poll_until([&] {
+        EXPECT_TRUE(serves("server"));
+        log += testing::internal::GetCapturedStderr();
+        testing::internal::CaptureStderr();
+        return log.find("have changed and can't be used") != string::npos;
+    }));
+    renew("live.key", "client.key");
+    EXPECT_TRUE(poll_until([&] { return serves("client"); }));
+    log += testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find("can't be used"), log.rfind("can't be used")) << log;
+}
+
+TEST_P(Tls, ARenewedRevocationListCountsForTheNextConnection) {
+    if (GetParam() != CONN_SINGLE_THREADED) return;
+    const string make = "mkdir -p lists && cp before.pem lists/$(openssl crl -hash -noout -in before.pem).r0";
+    ASSERT_EQ(system(make.c_str()), 0);
+    Program peer("openssl s_server -4 -accept 0 -rev -cert revoked.pem -key revoked.key");
+    const int port = port_of(peer);
+    use("tls=1;trusted-ca=ca.pem;crl=lists");
+    const auto result = [&] {
+        CONN_HANDLE* client;
+        EXPECT_EQ(connect(port, CONN_ASYNC, &client), CONN_SUCCESS);
+        EXPECT_TRUE(poll_until([&] { return heard[client].events.size() > 1; }));
+        const int failure = heard[client].failure.perr;
+        ConnClose(client, 0);
+        heard.clear();
+        return failure;
+    };
+    EXPECT_EQ(result(), 0);
+    ASSERT_EQ(system("cat crl.pem >$(echo lists/*)"), 0);
+    EXPECT_TRUE(poll_until([&] { return result() == CONN_ERROR_SECURITY; }));
+}
+
+TEST_P(Tls, AnExpiredCertificateIsToldWhenThePortOpens) {
+    use("tls=1;certificate=expired.pem;certificate-key=server.key");
+    testing::internal::CaptureStderr();
+    serve();
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::HasSubstr("Certificate 'expired.pem' expired on 2020-01-02"));
 }
