@@ -47,7 +47,7 @@ protected:
 
 private:
     void OnConnect() override;
-    void OnDisconnect() override {}
+    void OnDisconnect() override { objects_.pause(); }
     void OnClusterDisconnect() override;
     void OnEvent(_CfgEvent* event) override { objects_.take(*event); }
 

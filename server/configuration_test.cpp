@@ -79,6 +79,7 @@ TEST_F(ConfigurationTest, WorksWhileKestrinKeepsSilentAboutTheDatabase) {
     reload(storage + connections({3}) + "portInfos#second#port=" + std::to_string(second) + '\n' +
            connected(3, CFGTarnwick, 1) + "[refuse]\napplication 3=0\n");
     EXPECT_TRUE(hub_says(opened(second)));
+    EXPECT_TRUE(hub_says("Kestrin's application 3 cannot be read: there is no answer yet"));
     EXPECT_THAT(log(), Not(HasSubstr("needs a connection to one")));
 }
 

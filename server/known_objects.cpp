@@ -90,7 +90,10 @@ void KnownObjects::follow(int handle, bool is_restored) {
     handle_ = handle;
     ConfSetCallMode(handle, CFGAsync);
     requests_.clear();
-    for (Subscription& each : subscriptions_) subscribe(each);  // first: no change between them gets lost
+    for (Subscription& each : subscriptions_) {  // first: no change between them gets lost
+        if (each.state == Subscription::registered) each.state = Subscription::asked;
+        subscribe(each);
+    }
     for (auto& [key, entry] : entries_) {
         if (is_restored && entry.state == Entry::current) continue;
         entry.state = Entry::doubtful;
@@ -102,6 +105,11 @@ void KnownObjects::follow(int handle, bool is_restored) {
     pulse_ = quorvane::Loop::every(pulse_interval, [this] {
         if (!entries_.empty()) ask(entries_.begin()->first);
     });
+}
+
+void KnownObjects::pause() {
+    retry_.stop();
+    pulse_.stop();
 }
 
 void KnownObjects::subscribe(Subscription& subscription) {
@@ -135,17 +143,15 @@ void KnownObjects::ask_anew(int type) {
 
 void KnownObjects::ask_for_the_missing() {
     for (Subscription& each : subscriptions_) {
-        if (!each.is_refused) continue;
+        if (each.state == Subscription::registered) continue;
+        refuse(each);  // also when there is no answer
         subscribe(each);
         ask_anew(each.type);  // as nobody tells what changes
     }
     for (auto& [key, entry] : entries_) {
         if (entry.round != round_) continue;
         const auto silence = Clock::now() - entry.asked_at;
-        if (entry.lack == awaited && silence >= patience) {
-            entry.lack = refused;
-            tell_news(entry);
-        }
+        if (entry.lack == awaited && silence >= patience) go_on_without(key, "there is no answer yet");
         if (entry.state == Entry::denied || (entry.state == Entry::current && !entry.object) ||
             (entry.state == Entry::asked && silence >= longest_silence))
             ask(key);
@@ -158,9 +164,9 @@ void KnownObjects::take(const _CfgEvent& event) {
     if (!event.cfgRequestID) return take_change(event);
     for (Subscription& each : subscriptions_) {
         if (event.cfgRequestID != each.request) continue;
-        const bool was_refused = std::exchange(each.is_refused, event.cfgEventType == CFGError);
-        if (!was_refused || !each.is_refused) events().message(each.is_refused ? 10053 : 20054);
-        if (was_refused && !each.is_refused) ask_anew(each.type);
+        if (event.cfgEventType == CFGError) return refuse(each);
+        events().message(20054);
+        if (std::exchange(each.state, Subscription::registered) == Subscription::refused) ask_anew(each.type);
         return;
     }
     take_answer(event);
@@ -216,18 +222,26 @@ void KnownObjects::put(const Key& key, const Object& object) {
     if (is_first || is_new) tell_news(entry);
 }
 
+void KnownObjects::refuse(Subscription& subscription) {
+    if (std::exchange(subscription.state, Subscription::refused) != Subscription::refused)
+        events().message(10053);
+}
+
 void KnownObjects::refuse(const Key& key, const _CfgEvent& event) {
     Entry& entry = entries_[key];
     entry.state = Entry::denied;
-    if (entry.lack == awaited) {
-        entry.lack = refused;
-        tell_news(entry);
-    }
     const unsigned long error = std::max<unsigned long>(event.cfgErrorCode, 1);
-    if (std::exchange(entry.refusal, error) == error) return;
+    if (std::exchange(entry.refusal, error) != error) go_on_without(key, reason_of(event, own_name_));
+}
+
+void KnownObjects::go_on_without(const Key& key, const std::string& reason) {
     const std::string name = key.dbid ? std::to_string(key.dbid) : "'" + own_name_ + "'";
     events().message(10055, ((key.type == CFGHost ? "host " : "application ") + name).c_str(),
-                     reason_of(event, own_name_).c_str());
+                     reason.c_str());
+    Entry& entry = entries_[key];
+    if (entry.lack != awaited) return;
+    entry.lack = refused;
+    tell_news(entry);
 }
 
 void KnownObjects::tell_news(const Entry& entry) {

@@ -22,6 +22,7 @@ public:
     // A new connection. Only one with the old session tells what changed meanwhile.
     void follow(int handle, bool is_restored);
     void take(const _CfgEvent& event);  // all that Kestrin tells there
+    void pause();                       // until there is another one
 
     // Nothing: there is none, or Kestrin has never told it.
     SharedApplication application(const std::string& name, int type);  // our own, whose DBID we don't know
@@ -45,7 +46,7 @@ private:
         auto operator<=>(const Key&) const = default;
     };
     struct Entry {
-        // Changes are only told apart from what is current: an old object would be spoilt by them.
+        // Only one that is current takes changes, as each holds for the object that was there before it.
         enum { doubtful, asked, current, denied } state = doubtful;
         Object object;  // as it was told last; null: there is none
         Lack lack = awaited;
@@ -55,12 +56,13 @@ private:
     };
     struct Subscription {
         int type;
-        int request = 0;
-        bool is_refused = false;
+        int request = 0;  // the last
+        enum { asked, refused, registered } state = asked;
     };
 
     const Object& find(const Key& key);
     void subscribe(Subscription& subscription);
+    void refuse(Subscription& subscription);
     void ask(const Key& key);
     void ask_anew(int type);  // for all objects of that type
     void ask_for_the_missing();
@@ -69,6 +71,7 @@ private:
     void take_change(const _CfgEvent& event);
     void put(const Key& key, const Object& object);
     void refuse(const Key& key, const _CfgEvent& event);
+    void go_on_without(const Key& key, const std::string& reason);  // for now; told once
     void tell_news(const Entry& entry);
 
     const std::function<void()> on_news_;
