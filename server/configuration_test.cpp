@@ -68,7 +68,7 @@ TEST_F(ConfigurationTest, StartsWhenItMayReadItself) {
     start_anew("[refuse]\napplication 2=9\n");
     EXPECT_TRUE(hub_says("application 'Hub' cannot be read: CFGNoPermission"));
     reload("");
-    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_TRUE(hub_is_open());
     EXPECT_EQ(count(log(), "Connected to Kestrin"), 1u);
 }
 
@@ -102,7 +102,7 @@ TEST_F(ConfigurationTest, ReadsAnewWhatAChangeFailedToTell) {
     configure(settings);
     start_service();
     start_hub();
-    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_TRUE(hub_is_open());
     reload("password=secret\n" + ports + settings);
     EXPECT_TRUE(hub_says("is VTRX_CFG_KEY the key of its passwords?"));
     reload(ports + "portInfos#third#port=" + std::to_string(third) + '\n' + settings);

@@ -502,7 +502,7 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
     service->signal(SIGHUP);
     const auto serves = [this] { return !Client(port).confirm().empty(); };
     start_hub();
-    ASSERT_TRUE(hub_says("Application started"));
+    ASSERT_TRUE(hub_is_open());
     EXPECT_TRUE(wait_until([&] { return !serves(); })) << "the agent wanted a backup while it started";
 
     // The hub waits for an answer of a service that takes its connection and then says nothing.
@@ -536,7 +536,7 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
                                           [&] { agent.ask_for(APP_RUNMODE_BACKUP); }};
     for (const auto& end : ends) {
         start_hub();
-        ASSERT_TRUE(hub_says("Application started"));
+        ASSERT_TRUE(hub_is_open());
         ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
         Client subscriber(port), stuck(port), senders[3]{Client(port), Client(port), Client(port)};
         Client far_sender(port, far_rate);
@@ -600,6 +600,8 @@ TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
     EXPECT_TRUE(
         hub_says("Cannot open port " + std::to_string(port) + " for listening, reason 'certificate '" + key));
     EXPECT_TRUE(hub_says("Cannot open port 0"));
+    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_LT(log().find("Cannot open port 0"), log().find("Application started"));
     EXPECT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_SERVICE_UNAVAILABLE; }));
 
     make_key(key);
@@ -615,7 +617,7 @@ TEST_F(HubTest, AGoodStartWarnsOfNothingAndShowsNoSecret) {
     configure("options#any#api-key=1234\noptions#log-filter-data#api-key=hide\n");
     start_service();
     start_hub("-log-verbose debug");
-    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_TRUE(hub_is_open());
     EXPECT_THAT(
         log(), AllOf(HasSubstr("'api-key'='*"), HasSubstr("request_queue_size=300"), Not(HasSubstr("1234"))));
     EXPECT_THAT(log(), Not(ContainsRegex("[Ww]arning|[Cc]annot|Connected to Kestrin ''")));
@@ -628,7 +630,7 @@ TEST_F(HubTest, OutlivesAClientThatFailsWhileItGetsItsOwnMessages) {
     configure("portInfos#default#transportParams=tls=1;certificate=" + folder + "/key.pem\n");
     service->signal(SIGHUP);
     start_hub();
-    EXPECT_TRUE(hub_says("Application started"));
+    EXPECT_TRUE(hub_is_open());
 
     const auto relay = Peer::listening();
     Program client("openssl s_client -tls1_2 -quiet -connect 127.0.0.1:" + std::to_string(relay->port()),

@@ -75,7 +75,7 @@ protected:
         configure();
         start_service();
         start_hub();
-        EXPECT_TRUE(hub_says("Application started"));
+        EXPECT_TRUE(hub_is_open());
     }
     ~HubTest() override {
         if (hub) end_hub();
@@ -119,6 +119,7 @@ protected:
         return wait_until([&] { return log().find(text) != string::npos; }) ||
                (ADD_FAILURE() << log(), false);
     }
+    bool hub_is_open() const { return hub_says("Clients can connect on port " + std::to_string(port)); }
 
     const string folder = testing::TempDir() + "hub" + std::to_string(getpid());
     const int service_port = free_port(), port = free_port();
