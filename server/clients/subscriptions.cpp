@@ -13,6 +13,7 @@ using quorvane::Seldom;
 
 // Of one client: they take memory, some 160 bytes each. The first ones it gets whatever others have.
 constexpr size_t most_interests = 102'400, own_interests = 1000;
+constexpr size_t most_looked_at = 20'000;  // subscribers in lists at a time, when some have left
 
 // Unknown to clients, who could otherwise choose subscriptions that all fall into one place and cost minutes.
 static const uint64_t seed = uint64_t{std::random_device{}()} << 32 | std::random_device{}();
@@ -98,11 +99,11 @@ int CGQVSubscriptionManager::populate_clients(const CGQVMessageInt& message,
 
 int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
                                     std::vector<CONN_HANDLE*>& recipients) const {
-    const auto& subscribers = subscribers_[interest.kind];
-    const auto found = subscribers.find(interest);
-    if (found == subscribers.end()) return 0;
+    const auto& lists = lists_[interest.kind];
+    const auto found = lists.find(interest);
+    if (found == lists.end()) return 0;
     const size_t before = recipients.size();
-    for (Subscriber* each : found->second)
+    for (Subscriber* each : found->second.subscribers)
         if (each->choose_for(message)) recipients.push_back(each->connection);
     return static_cast<int>(recipients.size() - before);
 }
@@ -111,7 +112,7 @@ void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* cli
     Subscriber& subscriber = *client->subscriber;
     if (!subscriber.interests.insert(interest).second) return;
     if (subscriber.interests.size() > own_interests) ++shared_;
-    subscribers_[interest.kind][interest].push_back(&subscriber);
+    lists_[interest.kind][interest].subscribers.push_back(&subscriber);
     tidy(2);  // more than came, or whoever subscribes and leaves without end would fill the memory
 }
 
@@ -120,19 +121,27 @@ void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
     const size_t count = client->subscriber->interests.size();
     if (!count) return;
     client->subscriber->connection = nullptr;
+    client->subscriber->departure = ++departures_;
     // Whoever has some of the shared ones goes first, so that others can have them.
     gone_.insert(count > own_interests ? gone_.begin() : gone_.end(),
                  std::exchange(client->subscriber, std::make_unique<Subscriber>(client->connection())));
 }
 
 void CGQVSubscriptionManager::tidy(int most) {
-    for (; most > 0 && !gone_.empty(); --most) {
+    size_t looked_at = 0;
+    for (; most > 0 && looked_at < most_looked_at && !gone_.empty(); --most) {
         Subscriber& gone = *gone_.front();
         const auto interest = gone.interests.begin();
-        auto& subscribers = subscribers_[interest->kind];
-        const auto found = subscribers.find(*interest);
-        std::erase(found->second, &gone);
-        if (found->second.empty()) subscribers.erase(found);
+        auto& lists = lists_[interest->kind];
+        // Clients that want the same often leave together, and are taken out of a list together.
+        if (const auto found = lists.find(*interest);
+            found != lists.end() && found->second.tidied < gone.departure) {
+            auto& [subscribers, tidied] = found->second;
+            looked_at += subscribers.size();
+            std::erase_if(subscribers, [](const Subscriber* each) { return !each->connection; });
+            tidied = departures_;
+            if (subscribers.empty()) lists.erase(found);
+        }
         gone.interests.erase(interest);
 
         const size_t left = gone.interests.size();

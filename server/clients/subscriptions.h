@@ -34,6 +34,7 @@ struct std::hash<Interest> {
 struct Subscriber {
     CONN_HANDLE* connection;  // null: it wants nothing any more
     uint64_t chosen_for = 0;  // a message
+    uint64_t departure = 0;   // which one its own was, counted from 1
     std::unordered_set<Interest> interests{};
 
     // True once for each message, so that a client that wants one for several reasons gets it once.
@@ -65,9 +66,14 @@ private:
     void add(const Interest& interest, CGQVClientProxy* client);
     int append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
 
-    // By kind, as few kinds are in use and an empty table costs no hash. None of the lists is empty.
-    std::unordered_map<Interest, std::vector<Subscriber*>> subscribers_[Interest::Everything + 1];
-    std::deque<std::unique_ptr<Subscriber>> gone_;  // still in these lists
+    struct List {
+        std::vector<Subscriber*> subscribers;  // never empty
+        uint64_t tidied = 0;                   // whoever left until then, the last departure, isn't in it
+    };
+    // By kind, as few kinds are in use and an empty table costs no hash.
+    std::unordered_map<Interest, List> lists_[Interest::Everything + 1];
+    uint64_t departures_ = 0;
+    std::deque<std::unique_ptr<Subscriber>> gone_;  // still in some of these lists
     const size_t most_shared_;
     size_t shared_ = 0;  // of these, also those of clients that are gone
 };
