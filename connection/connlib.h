@@ -335,6 +335,9 @@ enum ConnCommand : int {
     CONNLIB_SET_TOS = 3024,            // int
     CONNLIB_SET_LIMITS = 3030,         // CONNLIB_LIMITS, any handle
     CONNLIB_MESSAGES_IN_PLACE = 3031,  // event 19 in place of 4; neither with threads nor a later upgrade
+    // The application can't keep up with what this one sends. More is read when it is its turn, if the limits
+    // have a brake.
+    CONNLIB_HOLD_SENDER = 3032,
 };
 
 enum PORT_STATE : int {
@@ -370,6 +373,9 @@ struct CONNLIB_LIMITS {
     size_t message = 256 << 20;    // each that is received; the sender of a longer one: 1001, EMSGSIZE
     size_t unfinished = SIZE_MAX;  // all that have begun to arrive; the sender of the oldest: 1001, ENOBUFS
     size_t output = SIZE_MAX;      // all output that waits; who has waited longest: 1028
+    // Near that limit, those who send most wait for those who read, and who is far slower than the others is
+    // not waited for.
+    bool brake = false;
     size_t spare_files = 0;        // descriptors left to the rest of the process: who comes then is refused
     // Before that, the oldest client without a message fails: 1001, EMFILE. Those like it share a part of the
     // time.

@@ -1,8 +1,11 @@
-// For tests that wait for another thread or program.
+// For tests of all folders.
 #pragma once
 
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
+#include <string>
 #include <thread>
 
 // False when it doesn't come to pass within half a minute.
@@ -12,3 +15,22 @@ inline bool wait_until(const std::function<bool()>& is_so) {
         if (steady_clock::now() > end) return false;
     return true;
 }
+
+// A new folder that goes with this object, and all that is in it.
+class TempFolder {
+public:
+    TempFolder() {
+        if (!mkdtemp(path_.data())) std::abort();
+    }
+    ~TempFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
+    TempFolder(const TempFolder&) = delete;
+    TempFolder& operator=(const TempFolder&) = delete;
+
+    const std::string& path() const { return path_; }
+
+private:
+    std::string path_ = (std::filesystem::temp_directory_path() / "quorvane.XXXXXX").string();
+};

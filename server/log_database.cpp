@@ -106,6 +106,7 @@ public:
     void flush() {
         if (queue_.publish()) loop_->wake();
     }
+    bool is_behind() { return queue_.is_behind(); }
 
 private:
     void run();
@@ -354,6 +355,10 @@ void LogDatabase::store(std::string_view packed_record) {
 
 void LogDatabase::flush() {
     if (is_on_.load(std::memory_order_acquire)) thread_->flush();
+}
+
+bool LogDatabase::is_behind() {
+    return is_on_.load(std::memory_order_acquire) && thread_->is_behind();
 }
 
 void LogDatabase::stop() {

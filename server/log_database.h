@@ -40,6 +40,9 @@ public:
     void follow(LogDatabaseSettings now);        // main thread: at the start and after every change
     void store(std::string_view packed_record);  // listener thread: a copy into bounded memory
     void flush();                                // listener thread: the database may have them
+    // Listener thread: they come faster than they can be stored, and soon the oldest in memory would be lost.
+    // Not when files can't be written: then it doesn't help to wait.
+    bool is_behind();
     void stop();  // main thread, on every way out: waits a second for answers; what is left goes to files
 
 private:

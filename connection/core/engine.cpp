@@ -225,6 +225,7 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
 int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
+    brake.begin_pass();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
         // What another thread has left for this one.
@@ -241,6 +242,7 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (busy || output_blocks.trim() || !outputs_.empty() || !large_outputs_.empty() ||
         timers.has_background())
         timeout = 0;
+    timeout = brake.longest_wait(timeout);
 
     // The connections come before the timers: when the application was away, what has arrived meanwhile is in
     // time. And what either sends leaves at once, as the next pass may be late.
@@ -266,6 +268,7 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     }
     if (result >= CONN_ERROR_INIT) return result;
     now = g_clock64();
+    brake.begin_reading(ready);
     {
         Strangers::Turn turn(strangers);
         for (const ReadyDescriptor& each : ready) {

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "connection/core/brake.h"
 #include "connection/core/callback_waits.h"
 #include "connection/core/connection_port.h"
 #include "connection/core/instance_lock.h"
@@ -138,6 +139,7 @@ public:
     OutputBlocks output_blocks;
     CONNLIB_LIMITS limits;
     Strangers strangers{*this};
+    Brake brake{*this};
     int behind = 0;         // connections whose peers don't take all that they are sent
     size_t held_input = 0;  // bytes of messages that have not arrived to their end
     CONNLIB_STATISTICS stat{};

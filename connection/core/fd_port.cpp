@@ -246,7 +246,9 @@ void FDPort::output_left() {
 
 void FDPort::output_taken(size_t size) {
     connection().count_sent(size);
-    if (size) last_taken_ = lib().now;
+    if (!size) return;
+    last_taken_ = lib().now;
+    pace_.add(size, lib().brake.clock());
 }
 
 void FDPort::output_waits() {
@@ -301,6 +303,9 @@ int FDPort::Control(int command, void* arg, int size) {
             return store(port);
         }
         case PORT_GO_ON:
+            return CONN_SUCCESS;
+        case CONNLIB_HOLD_SENDER:
+            lib().brake.hold_for_application(*this);
             return CONN_SUCCESS;
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();

@@ -3,7 +3,9 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
+#include "connection/core/brake.h"
 #include "connection/core/output.h"
 #include "connection/core/port.h"
 
@@ -66,10 +68,13 @@ public:
     int Close(int flags);
     void force_close();  // whatever the state
     // Why nobody reads. While input waits to be told, keep-alives at its head still get their answers.
-    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2 };
+    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4 };
     void pause_input(Pause why);
     void resume_input(Pause why);
     bool waits_to_be_told() const { return pauses_ & UNTOLD; }
+    bool is_paused(Pause why) const { return pauses_ & why; }
+    void give_turn() { has_turn_ = true; }  // see brake.h
+    double pace(int64_t now) const { return pace_.at(now); }
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
     void hear();                                              // from now on, what arrives
@@ -105,6 +110,7 @@ protected:
     void output_waits();             // the peer is behind: goes on when it reads, or raises event 16
     void output_left();              // all of it: raises event 5
     void check_expiration();
+    bool takes_turn() { return std::exchange(has_turn_, false); }
 
     std::shared_ptr<Descriptor> descriptor_;
     std::string put_back_;
@@ -121,12 +127,14 @@ private:
     int interest_ = 0;  // what the port waits for
     int pauses_ = 0;    // but not for input: a set of Pause
     bool heeds_keep_alives_ = false;
+    bool has_turn_ = false;
     bool deaf_ = false;     // a close has stopped reading
     bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;
     int64_t waits_since_ = 0;  // output, for the peer
     int64_t last_taken_ = 0;   // when output last left, or began to wait if that was later
+    Pace pace_;
     const int send_timeout_ = conn_get_max_timeout();  // seconds
     PortTimer expiration_;
 };

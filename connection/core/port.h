@@ -105,6 +105,10 @@ public:
 
     int64_t held_since() const { return held_ ? held_since_ : INT64_MAX; }  // INT64_MAX: none wait
 
+    // To a peer whose own polls stand behind other input that has to wait. The connection may be closed when
+    // it returns.
+    virtual void show_life() {}
+
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) final;
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
 

@@ -322,13 +322,18 @@ void FDTCPPort::read(int events) {
     if (lib().is_read_elsewhere(*this)) return;
     OutputBlocks& blocks = lib().output_blocks;
     const size_t begun = put_back_.size();
-    const std::span<char> room = blocks.room(begun + least_read);
-    const ssize_t size = recv(fd(), room.data() + begun, room.size() - begun, MSG_DONTWAIT);
+    const auto [share, is_turn] = lib().brake.share(takes_turn());
+    const std::span<char> room = blocks.room(begun + std::min(least_read, share));
+    const size_t most = std::min(room.size() - begun, share);
+    const ssize_t size = recv(fd(), room.data() + begun, most, MSG_DONTWAIT);
     if (size > 0) {
         put_back_.copy(room.data(), begun);
         std::string().swap(put_back_);  // ten thousand idle clients would keep its memory
-        const ConnLib::Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
-        notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
+        {
+            const ConnLib::Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
+            notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
+        }
+        if (is_turn && static_cast<size_t>(size) == most && in_use()) lib().brake.hold(*this);
         return;
     }
     const int error = size < 0 ? errno : 0;

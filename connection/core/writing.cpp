@@ -129,10 +129,13 @@ void ConnLib::keep_limits() {
     const auto unfinished = [](ConnectionPort& port) {
         return port.protocol() ? port.protocol()->held_since() : INT64_MAX;
     };
-    for (int i = 0; i < most && output_blocks.size() > limits.output; ++i)
+    for (int i = 0; i < most && output_blocks.size() > limits.output; ++i) {
         if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
+        brake.someone_left();
+    }
     for (int i = 0; i < most && held_input > limits.unfinished; ++i)
         if (!fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) break;
+    brake.look();
 }
 
 bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error) {

@@ -180,6 +180,14 @@ void ConnADDPProtocol::answer(char command, unsigned argument) {
     if (peer_reads()) send(command, argument);
 }
 
+// Any input will do, so that a poll does.
+void ConnADDPProtocol::show_life() {
+    constexpr int often = 1000;  // milliseconds, the shortest period that a peer may ask for
+    if (!peer_speaks_ || lib().now < next_sign_) return;
+    next_sign_ = lib().now + often;
+    answer('P', ++poll_);
+}
+
 int ConnADDPProtocol::XOff(int seconds) {
     if (seconds <= 0) return CONN_ERROR_ARG;
     seconds = std::min(seconds, longest_period);
@@ -207,6 +215,7 @@ int ConnADDPProtocol::take_input(const void* data, size_t size, const CONN_ADDRE
 }
 
 void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
+    peer_speaks_ = true;
     const char command = command_of(packet.data());
     unsigned argument = argument_of(packet.data());
     if (carries_period(command)) {

@@ -19,6 +19,7 @@ public:
     int Configure(xkv_list_tag* params) override;
     std::unique_ptr<ConnPort> Clone() const override;
     bool speaks_control_packets() const override { return true; }
+    void show_life() override;
 
 private:
     void HandleControlPacket(std::span<const uint8_t> packet) override;
@@ -45,6 +46,8 @@ private:
     bool speaks_first_ = false;  // configured as "addp": as a client, announces its wishes when connected
     int period_ = 0;             // of this end, milliseconds; 0: sends no polls
     int peer_info_ = 0;   // the period that the peer is told to use; once it has answered, its port handle
+    bool peer_speaks_ = false;  // has sent control packets
+    int64_t next_sign_ = 0;     // of life, at the earliest
     int trace_mode_ = 0;  // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;   // number of the last poll
 

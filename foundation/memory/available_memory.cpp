@@ -4,6 +4,8 @@
 #include <fstream>
 #include <limits>
 
+namespace quorvane {
+
 namespace {
 
 constexpr uint64_t none = std::numeric_limits<uint64_t>::max();
@@ -49,3 +51,5 @@ uint64_t available_memory(const std::string& root) {
     }
     return least;
 }
+
+}  // namespace quorvane

@@ -5,5 +5,9 @@
 #include <cstdint>
 #include <string>
 
+namespace quorvane {
+
 // Bytes. `root`: where /proc and /sys are, for tests.
 uint64_t available_memory(const std::string& root = "");
+
+}  // namespace quorvane

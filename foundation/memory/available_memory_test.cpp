@@ -6,7 +6,9 @@
 #include <fstream>
 #include <map>
 
-#include <cstdlib>
+#include "foundation/testing.h"
+
+using namespace quorvane;
 
 TEST(AvailableMemory, IsWhatTheMachineHasOrTheSmallestLimitAround) {
     const struct {

@@ -34,11 +34,14 @@ CGQVClientProxy::~CGQVClientProxy() {
 }
 
 void CGQVClientProxy::handle_messages(ConnMessages& messages) {
+    sends_log_records_ = false;
     for (ConnMessage message; messages.next(message);)
         if (handle_data(message.data, message.size, message.packet) != 0)
             _traceLow("QV_NET_LISTENER: Message from client %d was processed with error.\n", get_handle());
     dispatcher_.flush();
     log_database().flush();
+    if (sends_log_records_ && log_database().is_behind())
+        ConnControl(connection_, CONNLIB_HOLD_SENDER, nullptr, 0);
 }
 
 int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const char* packet) {
@@ -65,6 +68,7 @@ int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const
             }
             return -1;
     }
+    if (message.type == QVMSG_LOG_RECORD) sends_log_records_ = true;
     if (message.type == QVMSG_REGISTER) {
         const int result = confirm_connection();
         log->message(result == 0 ? 22000 : 12003, get_handle());

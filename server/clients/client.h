@@ -33,5 +33,6 @@ private:
     int confirm_connection();  // answers a registration
 
     CONN_HANDLE* connection_;
+    bool sends_log_records_ = false;  // among its present messages
     CGQVMessageDispatcher& dispatcher_;
 };

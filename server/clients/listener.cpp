@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "connection/sockets.h"
+#include "foundation/memory/available_memory.h"
 #include "foundation/threads/process_end.h"
 #include "foundation/threads/seldom.h"
 #include "server/events.h"
@@ -21,12 +22,19 @@ constexpr int patience = 60'000;  // milliseconds in which a client has to take 
 constexpr auto patience_at_end = 1s;  // likewise
 constexpr auto time_to_take_in = 4s;  // what clients had sent before this server became the backup
 
-// What clients can't take from each other and from the server, however many there are.
-constexpr CONNLIB_LIMITS client_limits = {.message = 16 << 20,
-                                          .unfinished = 256 << 20,
-                                          .output = 512 << 20,
-                                          .spare_files = 64,
-                                          .silent_give_way = true};
+// What clients can't take from each other and from the server, however many there are. `brake`: whoever sends
+// most waits for those who read.
+void set_limits(bool brake) {
+    constexpr uint64_t most_output = 512 << 20;
+    static const uint64_t output = std::min(most_output, available_memory() / 2);
+    CONNLIB_LIMITS limits = {.message = 16 << 20,
+                             .unfinished = 256 << 20,
+                             .output = static_cast<size_t>(output),
+                             .brake = brake,
+                             .spare_files = 64,
+                             .silent_give_way = true};
+    ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+}
 
 // Bytes that a client has still to get, as far as its system tells.
 size_t waiting_for(CONN_HANDLE* client) {
@@ -90,8 +98,7 @@ int CGQVNetListener::create(SharedHost host, SharedApplication application, int 
 int CGQVNetListener::start() {
     if (get_service_status() != G_SERVICE_STOPPED) return -1;
     loop_->call([this] {
-        CONNLIB_LIMITS limits = client_limits;
-        ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+        set_limits(true);
         signs_of_life_.emplace(*loop_, _ThreadRegistrationParams_T{"net listener thread", 1, 0});
         ports_.follow(*host_, *application_, backlog_, true);
     });
@@ -128,6 +135,7 @@ bool CGQVNetListener::set_mode(TGWorkMode mode) {
             take_in_what_was_sent(steady_clock::now() + time_to_take_in);
             // Whoever came while it was primary in between has sent more since.
             if (change == mode_changes_) disconnect_clients();
+            set_limits(true);
         });
     return true;
 }
@@ -189,6 +197,7 @@ void CGQVNetListener::take_in_what_was_sent(steady_clock::time_point latest) {
         return !clients_.contains(sender.client) || sender.read >= sender.most ||
                (!now.unread && bytes <= packets * now.full_packet * 3 / 4);
     };
+    set_limits(false);  // or what they have sent would wait, and be lost
     while (!senders.empty() && steady_clock::now() < latest) {
         for (const auto look = steady_clock::now() + moment; steady_clock::now() < look;)
             ConnPoll(CONN_POLL_ALL, moment / 10ms, nullptr);

@@ -274,7 +274,8 @@ void LogQueue::tidy() {
         look_through_files(now + look_time);
     }
     if (now < next_try_ || !is_due(now)) return;
-    if (write_all()) {
+    can_write_ = write_all();
+    if (can_write_) {
         is_told_ = false;
     } else {
         if (!std::exchange(is_told_, true)) events().message(11003, reason_of(errno));

@@ -44,6 +44,7 @@ public:
     // The listener's thread; see newest_records.h.
     void add(std::string_view packed_record) { newest_.add(packed_record); }
     bool publish() { return newest_.publish(); }
+    bool is_behind() { return can_write_ && newest_.are_many(); }  // whoever adds may wait for the writer
 
     // All else belongs to the writer's thread.
 
@@ -119,6 +120,7 @@ private:
     int damaged_files_ = 0;       // of earlier runs, likewise
     quorvane::Seldom damage_{100};  // is told for each file
     Clock::time_point next_try_;  // to write a file, after one couldn't be written
+    std::atomic<bool> can_write_ = true;
     bool is_told_ = false;
     int claim_error_ = 0;
     std::atomic<size_t> unsaved_ = 0;  // records that were taken from memory, and are in no file

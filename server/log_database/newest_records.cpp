@@ -50,6 +50,11 @@ bool NewestRecords::publish() {
     return std::exchange(must_wake_, false);
 }
 
+bool NewestRecords::are_many() {
+    const std::lock_guard guard(lock_);
+    return size_ > most_memory / 2;
+}
+
 void NewestRecords::put(const std::string& records) {
     const size_t count = count_spool_records(records);
     const std::lock_guard guard(lock_);

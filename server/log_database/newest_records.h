@@ -23,6 +23,7 @@ public:
     // be woken.
     void add(std::string_view packed_record);
     bool publish();
+    bool are_many();  // half of what there is memory for
 
     // All else belongs to the writer's thread.
     void put(const std::string& records);  // with their own times

@@ -1,0 +1,108 @@
+#include "connection/core/brake.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
+#include "connection/handles.h"
+
+namespace quorvane {
+
+namespace {
+
+// Who has waited longest for his output is waited for while he takes so much a second, and not far less than
+// the fastest. The turns of those who are held bring less.
+constexpr double slowest = 8'000'000, far_slower = 8;
+constexpr size_t turn = 4096, turns_of_a_beat = 16;
+constexpr size_t bytes_of_a_pass = 1 << 20;  // some milliseconds
+constexpr int look_period = 10;              // milliseconds
+constexpr int64_t longest_pass = 50;         // likewise
+
+}  // namespace
+
+// Long messages that have arrived in part become output soon.
+size_t Brake::used() const {
+    return lib_.output_blocks.size() + lib_.held_input;
+}
+
+size_t Brake::near() const {
+    return lib_.limits.output - lib_.limits.output / 8;
+}
+
+bool Brake::is_on() const {
+    return is_read_ && lib_.limits.brake && used() > near();
+}
+
+Brake::Share Brake::share(bool has_turn) const {
+    return has_turn || is_on() ? Share{turn, true} : Share{share_, false};
+}
+
+void Brake::begin_reading(const std::vector<ReadyDescriptor>& ready) {
+    share_ = SIZE_MAX;
+    if (!lib_.limits.brake) return;
+    const auto senders = std::count_if(ready.begin(), ready.end(),
+                                       [](const ReadyDescriptor& each) { return each.events & READABLE; });
+    if (senders) share_ = std::max(turn, bytes_of_a_pass / static_cast<size_t>(senders));
+}
+
+void Brake::hold(FDPort& port) {
+    if (!lib_.limits.brake || port.is_paused(FDPort::HELD_BACK)) return;
+    port.pause_input(FDPort::HELD_BACK);
+    held_.push_back(lib_.id_of(port.fd()));
+    // Its own polls may stand far behind in what waits.
+    if (ConnProtocol* protocol = port.connection().protocol()) protocol->show_life();
+}
+
+// While it is behind, somebody who gets a turn is held again in each beat.
+void Brake::hold_for_application(FDPort& port) {
+    application_behind_until_ = clock_ + 2 * beat;
+    hold(port);
+}
+
+void Brake::begin_pass() {
+    clock_ += std::min(lib_.now - std::exchange(last_pass_, lib_.now), longest_pass);
+    if (held_.empty()) return;
+    const bool in_turns = is_on() || clock_ < application_behind_until_;
+    size_t count = held_.size();
+    if (in_turns && lib_.limits.brake) {
+        if (clock_ < next_turns_) return;
+        next_turns_ = clock_ + beat;
+        count = turns_of_a_beat;
+    } else if (lib_.limits.brake && used() <= near()) {
+        count = 1 + (near() - used()) / OutputBlocks::block_size;
+    }
+    for (; count && !held_.empty(); --count) {
+        const Visit port = lib_.find(held_.front());
+        held_.pop_front();
+        if (!port) continue;
+        if (in_turns) port->transport().give_turn();
+        port->transport().resume_input(FDPort::HELD_BACK);
+    }
+}
+
+// Whoever has waited longest is the next to be dropped. Is that one worth waiting for?
+void Brake::look() {
+    if (!lib_.limits.brake || used() <= near()) {
+        next_look_ = 0;
+        return;
+    }
+    if (clock_ < next_look_ && used() < next_look_size_) return;
+    next_look_ = clock_ + look_period;
+    next_look_size_ = used() + lib_.limits.output / 64;
+    int64_t since = INT64_MAX;
+    double pace = 0, fastest = 0;
+    for (int fd = 0; static_cast<size_t>(fd) < lib_.table_size(); ++fd) {
+        const Visit port = lib_.find(handle_of(fd));
+        if (!port) continue;
+        const FDPort& transport = port->transport();
+        const double its_pace = transport.pace(clock_);
+        fastest = std::max(fastest, its_pace);
+        if (!transport.output_size() || transport.oldest_output() >= since) continue;
+        since = transport.oldest_output();
+        pace = its_pace;
+    }
+    is_read_ = pace >= Pace::steady(slowest) && pace * far_slower >= fastest;
+}
+
+}  // namespace quorvane

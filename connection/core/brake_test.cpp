@@ -1,0 +1,139 @@
+// Bursts of more than output may take, at a server that gives everything to all readers.
+#include "connection/core/brake.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "connection/testing/application.h"
+#include "connection/testing/message_client.h"
+
+namespace {
+
+constexpr size_t output = 16'000'000;
+
+class Bursts : public testing::Test, protected Application {
+protected:
+    struct Sender {
+        std::unique_ptr<Peer> peer;
+        std::string unsent;
+        // As much as its system takes; true when that was all.
+        bool send() {
+            const ssize_t size = ::send(peer->fd(), unsent.data(), unsent.size(), MSG_DONTWAIT);
+            unsent.erase(0, static_cast<size_t>(std::max<ssize_t>(size, 0)));
+            return unsent.empty();
+        }
+    };
+    struct Reader {
+        std::unique_ptr<Peer> peer;
+        CONN_HANDLE* handle;
+        size_t read = 0;
+    };
+
+    Bursts() {
+        EXPECT_EQ(ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+        set_brake(true);
+        port = serve(CONN_PROTO_ADDP);
+        react = [this](CONN_EVENT& event) {
+            if (event.event == CONN_EVENT_ACCEPTED)
+                ConnIoCtl(event.handle, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
+            if (event.event != CONN_EVENT_MESSAGES) return;
+            auto& messages = *static_cast<ConnMessages*>(const_cast<void*>(event.data));
+            for (ConnMessage message; messages.next(message);) {
+                received += message.size;
+                std::vector<CONN_HANDLE*> to;
+                for (const Reader& reader : readers) to.push_back(reader.handle);
+                if (to.empty()) continue;
+                ConnWriteAll(to.data(), static_cast<int>(to.size()), message.data, message.size);
+            }
+            if (stores_slowly) ConnIoCtl(event.handle, CONNLIB_HOLD_SENDER, nullptr, 0);
+        };
+    }
+    ~Bursts() override { EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS); }
+
+    static void set_brake(bool is_there) {
+        CONNLIB_LIMITS limits{.output = output, .brake = is_there};
+        EXPECT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits), CONN_SUCCESS);
+    }
+    std::unique_ptr<Peer> join() {
+        accepted = nullptr;
+        auto peer = Peer::connected(port);
+        EXPECT_TRUE(poll_until([&] { return accepted != nullptr; }));
+        return peer;
+    }
+    Reader& join_as_reader() {
+        auto peer = join();
+        return readers.emplace_back(Reader{std::move(peer), accepted});
+    }
+
+    int port = 0;
+    std::deque<Reader> readers;
+    size_t received = 0;
+    bool stores_slowly = false;
+};
+
+TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
+    Reader &first = join_as_reader(), &second = join_as_reader(), &slow = join_as_reader();
+    const Reader& stuck = join_as_reader();
+    std::string burst;
+    while (burst.size() < output / 2) burst += frame(std::string(1000, 'x'));
+    std::vector<Sender> senders;
+    for (int i = 0; i < 10; ++i) senders.push_back({join(), burst});
+    const size_t all = burst.size() * senders.size();
+    EXPECT_TRUE(poll_until([&] {
+        for (Sender& sender : senders) sender.send();
+        for (Reader* reader : {&first, &second}) reader->read += reader->peer->read(1 << 20);
+        slow.read += slow.peer->read(1000);
+        return first.read == all && second.read == all;
+    }));
+    EXPECT_EQ(heard[first.handle].failure.perr, 0);
+    EXPECT_EQ(heard[second.handle].failure.perr, 0);
+    EXPECT_EQ(heard[slow.handle].failure.perr, CONN_ERROR_TOO_SLOW);
+    EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
+}
+
+TEST_F(Bursts, WhoHasToWaitGetsHisTurnAndSignsOfLife) {
+    stores_slowly = true;
+    const std::string message = frame(std::string(1000, 'x')), hello("p2I\0\0\0", 6);
+    Sender senders[20];
+    for (Sender& sender : senders) {
+        sender.peer = join();
+        sender.unsent = hello;
+        for (int i = 0; i < 20; ++i) sender.unsent += message;
+        EXPECT_TRUE(sender.send());
+    }
+    EXPECT_TRUE(poll_until([&] { return received == 1000 * 20 * std::size(senders); }));
+    for (Sender& sender : senders) {
+        std::string answer;
+        ASSERT_TRUE(poll_until([&] {
+            answer += sender.peer->read_text();
+            return answer.find("p2i") != answer.npos && answer.find("p2P") != answer.npos;
+        }));
+    }
+}
+
+// At the end of a server what it has not read is lost.
+TEST_F(Bursts, NobodyWaitsOnceThereIsNoBrake) {
+    stores_slowly = true;
+    std::string burst;
+    while (burst.size() < 2'000'000) burst += frame(std::string(1000, 'x'));
+    std::vector<Sender> senders;
+    for (int i = 0; i < 5; ++i) senders.push_back({join(), burst});
+    const auto is_received = [&](size_t part) {
+        return [&, part] {
+            for (Sender& sender : senders) sender.send();
+            return received >= part;
+        };
+    };
+    EXPECT_TRUE(poll_until(is_received(100'000)));
+    set_brake(false);
+    const size_t all = burst.size() / 1004 * 1000 * senders.size();
+    EXPECT_TRUE(poll_until(is_received(all)));
+    EXPECT_EQ(received, all);
+}
+
+}  // namespace
