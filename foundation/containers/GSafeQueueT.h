@@ -1,11 +1,13 @@
 // A bounded queue between threads, first in, first out: whoever puts into a full one waits, and so does
-// whoever takes from an empty one.
+// whoever takes from an empty one, until a signal has been handled.
 #pragma once
 
-#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <new>
+#include <optional>
+
+#include "foundation/threads/semaphore.h"
 
 template <class T>
 class CGSafeQueue {
@@ -24,6 +26,8 @@ public:
         slots_.reset(new (std::nothrow) T[size]());
         if (!slots_) return -1;
         size_ = size;
+        places_.emplace(size);
+        items_.emplace(0);
         return 0;
     }
 
@@ -37,24 +41,24 @@ public:
     }
     virtual void destroy_data(T&) {}
 
-    int put(const T& value) {  // -1 when not created
-        std::unique_lock lock(lock_);
-        if (size_ == 0) return -1;
-        not_full_.wait(lock, [this] { return count_ < size_; });
-        slots_[step(newest_)] = value;
-        count_++;
-        lock.unlock();
-        not_empty_.notify_one();
+    int put(const T& value) {  // -1 when not created, and after a signal
+        if (get_size() == 0 || !places_->wait()) return -1;
+        {
+            std::lock_guard guard(lock_);
+            slots_[step(newest_)] = value;
+            count_++;
+        }
+        items_->post();
         return 0;
     }
-    int get(T* value) {  // -1 when not created, or for no place to put it
-        std::unique_lock lock(lock_);
-        if (size_ == 0 || !value) return -1;
-        not_empty_.wait(lock, [this] { return count_ > 0; });
-        *value = slots_[step(oldest_)];
-        count_--;
-        lock.unlock();
-        not_full_.notify_one();
+    int get(T* value) {  // -1 when not created, for no place to put it, and after a signal
+        if (get_size() == 0 || !value || !items_->wait()) return -1;
+        {
+            std::lock_guard guard(lock_);
+            *value = slots_[step(oldest_)];
+            count_--;
+        }
+        places_->post();
         return 0;
     }
 
@@ -76,7 +80,7 @@ private:
     }
 
     mutable std::mutex lock_;
-    std::condition_variable not_full_, not_empty_;
+    std::optional<quorvane::Semaphore> places_, items_;  // what a put and a get wait for
     std::unique_ptr<T[]> slots_;
     int size_ = 0;
     int newest_ = 0;  // where the next put goes

@@ -1,12 +1,12 @@
 // A queue between threads whose producers never wait, first in, first out. The oldest items stand in memory;
 // what comes when there is no more room goes to numbered spool files, a fixed number of items to each, and
-// comes back from there by itself. Whoever takes from an empty queue waits.
+// comes back from there by itself. Whoever takes from an empty queue waits, until a signal has been handled.
 #pragma once
+
+#include <poll.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -20,6 +20,7 @@
 #include "foundation/containers/spool_file.h"
 #include "foundation/files/files.h"
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/semaphore.h"
 
 struct TGSSQueuePackedData {
     long DataLength;
@@ -76,8 +77,9 @@ public:
     int put(const T& item) {  // -1 when not created
         std::unique_lock lock(lock_);
         if (size_ == 0) return -1;
+        if (is_empty()) ready_.post();
         if (has_room() && spooled() == 0) {
-            place(item);
+            in_memory_.push_back(item);
         } else {
             if (newest_.size() == items_per_file_) write_file();
             newest_.push_back(item);
@@ -85,24 +87,22 @@ public:
         return finish(lock);
     }
 
-    // The data of what they give is the caller's. -1 when not created, or for no place to put it.
+    // The data of what they give is the caller's. -1 when not created, for no place to put it, and after a
+    // signal.
     int get(T* item) {
         std::unique_lock lock(lock_);
-        if (!item || size_ == 0) return -1;
-        await_item(lock);
+        if (!item || size_ == 0 || !await_item(lock)) return -1;
         *item = in_memory_.front();
         in_memory_.pop_front();
-        refill();
-        return finish(lock);
+        return finish_taking(lock);
     }
     int get_all(CGList<T>* items) {  // all that stand in memory
         std::unique_lock lock(lock_);
         if (!items || size_ == 0) return -1;
         items->clear();
-        await_item(lock);
+        if (!await_item(lock)) return -1;
         while (!in_memory_.empty() && items->push_back(in_memory_.front())) in_memory_.pop_front();
-        refill();
-        return finish(lock);
+        return finish_taking(lock);
     }
     int peek(T* item) {  // the item that get() would give at once, which stays; -1 when there's none
         std::unique_lock lock(lock_);
@@ -117,23 +117,33 @@ private:
         return read_back_.size() + (next_file_ - first_file_) * items_per_file_ + newest_.size();
     }
     bool has_room() const { return in_memory_.size() + 1 < static_cast<size_t>(size_); }
-    void place(const T& item) {
-        in_memory_.push_back(item);
-        not_empty_.notify_one();
+    bool is_empty() const { return in_memory_.empty() && spooled() == 0; }
+
+    // Takes the unit of ready_, and brings an item to memory. False after a signal.
+    bool await_item(std::unique_lock<std::mutex>& lock) {
+        const auto unlocked = [&lock](auto wait) {
+            lock.unlock();
+            const bool done = wait();
+            lock.lock();
+            return done;
+        };
+        constexpr int retry_time = 50;  // milliseconds, while the next item's file can't be opened
+        do {
+            if (!unlocked([this] { return ready_.wait(); })) return false;
+            for (refill(); in_memory_.empty() && spooled() > 0; refill())
+                if (!unlocked([] { return poll(nullptr, 0, retry_time) == 0; })) return ready_.post(), false;
+        } while (in_memory_.empty());  // what there was is lost
+        return true;
     }
-    void await_item(std::unique_lock<std::mutex>& lock) {
-        constexpr auto retry_time = std::chrono::milliseconds(50);
-        for (refill(); in_memory_.empty(); refill()) {
-            if (spooled() == 0)
-                not_empty_.wait(lock);
-            else
-                not_empty_.wait_for(lock, retry_time);
-        }
+    int finish_taking(std::unique_lock<std::mutex>& lock) {
+        refill();
+        if (!is_empty()) ready_.post();
+        return finish(lock);
     }
     void refill() {
         while (has_room() && spooled() > 0) {
             if (!read_back_.empty()) {
-                place(read_back_.front());
+                in_memory_.push_back(read_back_.front());
                 read_back_.pop_front();
             } else if (first_file_ == next_file_) {
                 read_back_.swap(newest_);
@@ -224,7 +234,7 @@ private:
 
     const size_t items_per_file_;
     mutable std::mutex lock_;  // also held while a file is written or read
-    std::condition_variable not_empty_;
+    quorvane::Semaphore ready_;  // has a unit while there are items, unless one who takes them has it
     int size_ = 0;  // 0 while not created
     bool owns_data_ = false;
     char file_prefix_[2048];

@@ -1,12 +1,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <climits>
+#include <csignal>
+#include <functional>
 #include <thread>
 #include <vector>
 
 #include "foundation/containers/GSafeQueueT.h"
 #include "foundation/containers/GSafeSequenceT.h"
+#include "foundation/containers/GSafeSpooledQueueT.h"
 #include "foundation/threads/threads.h"
 
 namespace {
@@ -61,6 +65,43 @@ TEST(SafeQueue, WaitsWhileFullAndWhileEmpty) {
     EXPECT_EQ(done.WaitEvent(g_wait_forever), 0);
     consumer.join();
     EXPECT_EQ(item, 4);
+}
+
+// An application whose handler only sets a flag looks at it then.
+TEST(SafeQueue, ASignalEndsAWait) {
+    CGSafeQueue<int> full, empty;
+    full.create(1);
+    full.put(1);
+    empty.create(1);
+    CGSafeSpooledQueue<TGSSQueuePackedData> spooled(1);
+    spooled.create(2, (testing::TempDir() + "signalled").c_str(), 0);
+    int item;
+    TGSSQueuePackedData data;
+    CGList<TGSSQueuePackedData> all(1, 1);
+    const std::function<int()> waits[] = {[&] { return full.put(2); }, [&] { return empty.get(&item); },
+                                          [&] { return spooled.get(&data); },
+                                          [&] { return spooled.get_all(&all); }};
+    const auto before = std::signal(SIGUSR1, [](int) {});
+    for (const auto& wait : waits) {
+        std::atomic<bool> ended = false;
+        std::thread waiter([&] {
+            EXPECT_EQ(wait(), -1);
+            ended = true;
+        });
+        while (!ended) {  // it may not wait yet
+            pthread_kill(waiter.native_handle(), SIGUSR1);
+            std::this_thread::yield();
+        }
+        waiter.join();
+    }
+    std::signal(SIGUSR1, before);
+    EXPECT_EQ(full.get_count(), 1);
+    empty.put(3);
+    EXPECT_EQ(empty.get(&item), 0);
+    EXPECT_EQ(item, 3);
+    spooled.put({4, nullptr});
+    EXPECT_EQ(spooled.get(&data), 0);
+    EXPECT_EQ(data.DataLength, 4);
 }
 
 TEST(SafeQueue, KeepsEachProducersOrderAndEveryItem) {
