@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -184,6 +185,49 @@ TEST_F(LocalConfiguration, AFailedWriteLeavesTheOldFileAndSaysSo) {
     EXPECT_TRUE(std::filesystem::is_symlink(path("link")));
     for (const auto& entry : std::filesystem::directory_iterator(folder_))
         EXPECT_NE(entry.path().extension(), ".new");
+}
+
+TEST_F(LocalConfiguration, WritesWhatMayBeWrittenAndNothingElse) {
+    constexpr uid_t somebody = 65534;
+    const bool is_root = geteuid() == 0;
+    const struct {
+        const char* name;
+        mode_t file, folder;
+        bool is_roots;
+        int result;
+    } cases[] = {
+        {"own", 0644, 0755, false, 0},
+        {"own, read only", 0444, 0755, false, -1},
+        {"own, in a folder that must not change", 0644, 0555, false, 0},
+        {"root's, which everybody may write", 0666, 0755, true, 0},
+        {"root's", 0644, 0755, true, -1},
+    };
+    ASSERT_EQ(load("[s]\na=1\n"), 0);
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        if (each.is_roots && !is_root) continue;
+        const std::string folder = path(each.name);
+        std::filesystem::create_directory(folder);
+        const std::string file = make((each.name + std::string("/file")).c_str(), "some longer old text");
+        chmod(file.c_str(), each.file);
+        chmod(folder_.c_str(), 0755);
+        chmod(folder.c_str(), each.folder);
+        if (is_root) {
+            EXPECT_EQ(chown(folder.c_str(), somebody, somebody), 0);
+            EXPECT_EQ(chown(file.c_str(), each.is_roots ? 0 : somebody, each.is_roots ? 0 : somebody), 0);
+            EXPECT_EQ(seteuid(somebody), 0);
+        }
+        EXPECT_EQ(conf_write_file(file.c_str()), each.result);
+        if (is_root) {
+            EXPECT_EQ(seteuid(0), 0);
+        }
+        EXPECT_EQ(read_whole_file(file), each.result == 0 ? "[s]\na=1\n\n" : "some longer old text");
+        struct stat state;
+        ASSERT_EQ(stat(file.c_str(), &state), 0);
+        EXPECT_EQ(state.st_mode & 0777, each.file);
+        EXPECT_TRUE(!is_root || state.st_uid == (each.is_roots ? 0 : somebody));
+        chmod(folder.c_str(), 0755);
+    }
 }
 
 TEST_F(LocalConfiguration, SectionsAreFoundByWhatTheyHold) {

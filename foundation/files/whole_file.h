@@ -12,7 +12,9 @@ namespace quorvane {
 std::optional<std::string> read_whole_file(const std::string& name);  // nothing when it can't be read
 
 // Writes the new content beside the file and then puts it in its place, so that a crash or a full disk leaves
-// the old content whole. A link is followed, the file's rights are kept; a new file gets the given ones.
+// the old content whole. A file that may be written but not replaced, as one that is mounted alone into a
+// container, is overwritten. A link is followed, the file's owner and rights are kept; a new file gets the
+// given ones.
 enum class ReplaceResult { done, not_opened, not_written };
 ReplaceResult replace_file(const std::string& name, std::string_view content, mode_t rights = 0666);
 
