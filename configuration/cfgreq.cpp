@@ -93,7 +93,7 @@ bool cfg_message::decode(const void* data, size_t size, cfg_message& message) {
                 return attribute->type == attr_int;
             case 'S': {
                 if (attribute->type != attr_string) return false;
-                const std::string_view text(attribute->value.data, attribute->size);
+                const std::string_view text = attribute->bytes();
                 message.set_string(place, text);
                 return text.find('\0') == text.npos;  // what follows it would be lost on the way
             }

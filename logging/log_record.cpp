@@ -76,18 +76,19 @@ struct Unpacker {
     }
     template <size_t size>
     void operator()(gc_id_t id, char (&text)[size]) {
-        if (auto* found = find(id, attr_string)) log_copy_text(text, {found->value.data, found->size});
+        if (auto* found = find(id, attr_string)) log_copy_text(text, found->bytes());
     }
     void operator()(gc_id_t id, char*& data) {
         const gc_attr_t* found = find(id, attr_bstring, attr_binary);
-        if (!found || !found->size) return;
-        data = static_cast<char*>(malloc(found->size));
+        if (!found || found->bytes().empty()) return;
+        const std::string_view bytes = found->bytes();
+        data = static_cast<char*>(malloc(bytes.size()));
         if (!data) {
             valid = false;
             return;
         }
-        memcpy(data, found->value.data, found->size);
-        record.datalen = static_cast<int>(found->size);
+        memcpy(data, bytes.data(), bytes.size());
+        record.datalen = static_cast<int>(bytes.size());
     }
 };
 

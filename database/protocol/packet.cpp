@@ -10,7 +10,7 @@ int Packet::integer(unsigned attribute) const {
 std::string_view Packet::value(unsigned attribute, msg_attr_type_t type, msg_attr_type_t or_type) const {
     const gc_attr_t* found = message_.get_attr(attribute);
     if (!found || (found->type != type && found->type != or_type)) return {};
-    return {found->value.data, found->size};
+    return found->bytes();
 }
 
 std::string_view Packet::text(unsigned attribute) const {

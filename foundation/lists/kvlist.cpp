@@ -146,6 +146,7 @@ int TKVListInsertList(TKVList* list, const char* key, TKVList* value) {
 int add_kv_pair_to_kv_list(TKVList* list, const char* key, int type, const void* val, int len) {
     const int number = static_cast<int>(reinterpret_cast<intptr_t>(val));
     if (type == KVTypeInt) val = &number, len = 4;
+    if (type == KVTypeList) len = 0;  // its own length counts: a walk gives -1 for a list in memory
     return key && add(list, key, type, val, size_t(len)) ? 0 : -1;
 }
 

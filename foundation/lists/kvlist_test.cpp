@@ -71,6 +71,10 @@ TEST(KVList, CopiesValuesAndRefusesNonsense) {
     EXPECT_EQ(keys(list.get()), before);
     EXPECT_EQ(add_kv_pair_to_kv_list(list.get(), "", KVTypeInt, reinterpret_cast<void*>(7), 0), 0);
     EXPECT_EQ(TKVListGetIntValue(list.get(), ""), 7);
+    // As a walk hands out a list in memory.
+    EXPECT_EQ(add_kv_pair_to_kv_list(list.get(), "nested", KVTypeList, integers({{"n", 1}}).get(), -1), 0);
+    EXPECT_EQ(keys(TKVListGetListValue(list.get(), "nested")), "n1 ");
+    EXPECT_EQ(add_kv_pair_to_kv_list(list.get(), "nested", KVTypeList, nullptr, -1), -1);
 }
 
 TEST(KVList, RemovesUpdatesAndMerges) {

@@ -13,9 +13,9 @@ using namespace quorvane;
 namespace {
 
 // With a closing zero; nothing when the heap refuses.
-char* heap_copy(const char* bytes, size_t length) {
-    char* copy = static_cast<char*>(malloc(length + 1));
-    if (copy) *std::copy_n(bytes, length, copy) = '\0';
+char* heap_copy(std::string_view bytes) {
+    char* copy = static_cast<char*>(malloc(bytes.size() + 1));
+    if (copy) *std::copy(bytes.begin(), bytes.end(), copy) = '\0';
     return copy;
 }
 
@@ -68,7 +68,7 @@ GCMessage::GCMessage(unsigned msgId, void* from_caller, size_t capacity)
     put_int(static_cast<int>(msgId));
 }
 
-size_t GCMessage::add(const gc_attr_t& attribute) {
+size_t GCMessage::add(const WireAttribute& attribute) {
     const size_t needed = attribute_size(attribute);
     if (!offset || attribute.size > INT_MAX || !check_size(needed)) return 0;
     ByteWriter out(buffer + offset, needed);
@@ -113,15 +113,22 @@ void GCIMessage::unpack() {
     msgid = static_cast<int>(in.u32());
     if (in.failed()) error("unpack_message: message cut short\n");
     while (!in.failed() && (counted ? attributes-- > 0 : in.left() > 0)) {
-        gc_attr_t attribute;
+        WireAttribute attribute;
         if (const AttributeFault fault = read_attribute(in, attribute); fault.format)
             return error(fault.format, fault.value, fault.offset);
         keep(attribute);
     }
 }
 
-void GCIMessage::keep(const gc_attr_t& attribute) {
-    const gc_id_t id = attribute.id;
+void GCIMessage::keep(const WireAttribute& from) {
+    const gc_id_t id = from.id;
+    gc_attr_t attribute{from.type, id, from.size, {}};
+    if (from.type == attr_int || from.type == attr_long)
+        attribute.value.lval = from.value.lval;
+    else
+        attribute.value.data = from.value.data;
+    if (from.type == attr_int) attribute.size = static_cast<size_t>(from.value.lval);
+    if (from.type == attr_bstring) attribute.size += 2, attribute.value.data -= 2;
     if (id >= present.size()) {
         if (count < 256)
             list[count++] = attribute;
@@ -203,15 +210,15 @@ int GCIMessage::get_long(gc_id_t id, ulong64_t* value) {
 int GCIMessage::get_bstring(gc_id_t id, const char** place) {
     const gc_attr_t* found;
     if (int wrong = want(found, id, "get_bstring", "data", place, attr_bstring)) return wrong;
-    *place = found->value.data - 2;
-    return static_cast<int>(found->size + 2);
+    *place = found->value.data;
+    return static_cast<int>(found->size);
 }
 
 int GCIMessage::get_binary(gc_id_t id, const char** place) {
     const gc_attr_t* found;
     if (int wrong = want(found, id, "get_binary", "data", place, attr_bstring, attr_binary)) return wrong;
-    *place = found->value.data;
-    return static_cast<int>(found->size);
+    *place = found->bytes().data();
+    return static_cast<int>(found->bytes().size());
 }
 
 int GCIMessage::get_binary(gc_id_t id, void* dst, size_t dstsize) {
@@ -239,23 +246,21 @@ int GCIMessage::get_string(gc_id_t id, char* str, int capacity) {
 }
 
 char* GCIMessage::dup_string(gc_id_t id, const char* dflt) {
-    if (is_present(id, attr_string)) return heap_copy(get_attr(id)->value.data, get_attr(id)->size);
-    return dflt ? heap_copy(dflt, std::strlen(dflt)) : nullptr;
+    if (is_present(id, attr_string)) return heap_copy(get_attr(id)->bytes());
+    return dflt ? heap_copy(dflt) : nullptr;
 }
 
 char* GCIMessage::dup_binary(gc_id_t id) {
     const char* bytes;
     const int length = get_binary(id, &bytes);
-    return length > 0 ? heap_copy(bytes, static_cast<size_t>(length)) : nullptr;
+    return length > 0 ? heap_copy({bytes, static_cast<size_t>(length)}) : nullptr;
 }
 
 TKVList* GCIMessage::dup_kvlist(gc_id_t id) const {
     const gc_attr_t* found = get_attr(id);
-    if (!found) return nullptr;
-    const int length = static_cast<int>(found->size);
-    if (found->type == attr_bstring)
-        return TKVListUnpack(found->value.data - 2, length + 2);  // with its own length
-    return found->type == attr_binary ? TKVListUnpack(found->value.data, length) : nullptr;
+    if (!found || (found->type != attr_bstring && found->type != attr_binary)) return nullptr;
+    return TKVListUnpack(found->value.data,
+                         static_cast<int>(found->size));  // a bstring's length is the list's own
 }
 
 void GCIMessage::error(const char* fmt, ...) {

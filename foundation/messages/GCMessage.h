@@ -5,6 +5,7 @@
 #include <bitset>
 #include <cstdarg>
 #include <cstddef>
+#include <string_view>
 
 #include "foundation/messages/attribute.h"
 
@@ -43,7 +44,24 @@ public:
     size_t add_kvlist_attrib(gc_id_t id, const TKVList* list);
 
 private:
-    size_t add(const gc_attr_t& attribute);
+    size_t add(const quorvane::WireAttribute& attribute);
+};
+
+// An attribute of a read message. Its data stands in the buffer that was read.
+union gc_attr_value_t {
+    ulong64_t lval;    // an integer widened with its sign, or a long
+    const char* data;  // a bstring's begins with its 2-byte length field
+};
+struct gc_attr_t {
+    msg_attr_type_t type;
+    gc_id_t id;
+    size_t size;  // of the data, with a bstring's length field; an integer's is its value
+    gc_attr_value_t value;
+
+    std::string_view bytes() const {  // of a text, a bstring or a binary, without length fields
+        return type == attr_bstring ? std::string_view(value.data + 2, size - 2)
+                                    : std::string_view(value.data, size);
+    }
 };
 
 // The buffer must outlive the reader. Of attributes with the same id the first on the wire counts. A getter
@@ -83,7 +101,7 @@ protected:
 
 private:
     void unpack();
-    void keep(const gc_attr_t& attribute);
+    void keep(const quorvane::WireAttribute& attribute);
     // 0 and the attribute when it has the type (-1: any) and the caller a place for it. Else what is wrong,
     // reported.
     int want(const gc_attr_t*& found, gc_id_t id, const char* member, const char* param, const void* place,

@@ -94,6 +94,11 @@ TEST(GCIMessage, ReadsWhatWasWritten) {
     EXPECT_EQ(taken(reader.dup_string(300)), "abc");
     EXPECT_EQ(taken(reader.dup_string(301, "default")), "default");
     EXPECT_EQ(taken(reader.dup_binary(70000)), "0123456789");
+    // What applications read themselves: an integer's size is its value, a bstring begins with its length.
+    EXPECT_EQ(reader.get_attr(1)->size, size_t(-5));
+    EXPECT_EQ(std::string(reader.get_attr(4)->value.data, reader.get_attr(4)->size), packed);
+    EXPECT_EQ(reader.get_attr(300)->bytes(), "abc");
+    EXPECT_EQ(reader.get_attr(70000)->bytes(), "0123456789");
     EXPECT_FALSE(reader.is_present(301));
     EXPECT_FALSE(reader.is_present(200));
     EXPECT_FALSE(reader.is_error());

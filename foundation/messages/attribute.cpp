@@ -4,20 +4,20 @@
 
 namespace quorvane {
 
-gc_attr_t number_attribute(gc_id_t id, msg_attr_type_t type, ulong64_t value) {
+WireAttribute number_attribute(gc_id_t id, msg_attr_type_t type, ulong64_t value) {
     return {id, type, 0, {.lval = value}};
 }
-gc_attr_t string_attribute(gc_id_t id, const char* text, size_t length) {
+WireAttribute string_attribute(gc_id_t id, const char* text, size_t length) {
     return {id, attr_string, length, {.data = text}};
 }
-gc_attr_t binary_attribute(gc_id_t id, const void* data, size_t length) {
+WireAttribute binary_attribute(gc_id_t id, const void* data, size_t length) {
     return {id,
             length > longest_bstring ? attr_binary : attr_bstring,
             length,
             {.data = static_cast<const char*>(data)}};
 }
 
-size_t attribute_size(const gc_attr_t& attribute) {
+size_t attribute_size(const WireAttribute& attribute) {
     constexpr size_t head = 5;  // id and letter
     switch (attribute.type) {
         case attr_int:
@@ -34,7 +34,7 @@ size_t attribute_size(const gc_attr_t& attribute) {
     return 0;
 }
 
-void write_attribute(ByteWriter& out, const gc_attr_t& attribute) {
+void write_attribute(ByteWriter& out, const WireAttribute& attribute) {
     const auto [id, type, size, value] = attribute;
     out.u32(id);
     switch (type) {
@@ -62,7 +62,7 @@ void write_attribute(ByteWriter& out, const gc_attr_t& attribute) {
     out.bytes(value.data, size);
 }
 
-AttributeFault read_attribute(ByteReader& in, gc_attr_t& attribute) {
+AttributeFault read_attribute(ByteReader& in, WireAttribute& attribute) {
     const auto fault = [&in](const char* format, size_t value) {
         if (in.failed()) format = "unpack_message: message cut short\n";
         return AttributeFault{format, static_cast<int>(value), static_cast<int>(in.offset())};

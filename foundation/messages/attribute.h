@@ -9,7 +9,9 @@
 #include "foundation/bytes.h"
 #include "foundation/messages/message.h"
 
-struct gc_attr_t {
+namespace quorvane {
+
+struct WireAttribute {
     gc_id_t id;
     msg_attr_type_t type;
     size_t size;  // of the text or bytes, without their length field
@@ -19,18 +21,16 @@ struct gc_attr_t {
     } value;
 };
 
-namespace quorvane {
-
 constexpr size_t message_head_size = 5;         // count byte and message id
 constexpr size_t longest_bstring = 0xFFFF - 2;  // longer bytes travel as attr_binary
 
-gc_attr_t number_attribute(gc_id_t id, msg_attr_type_t type, ulong64_t value);
-gc_attr_t string_attribute(gc_id_t id, const char* text, size_t length);
-gc_attr_t binary_attribute(gc_id_t id, const void* data,
-                           size_t length);  // attr_bstring when it is short enough
+WireAttribute number_attribute(gc_id_t id, msg_attr_type_t type, ulong64_t value);
+WireAttribute string_attribute(gc_id_t id, const char* text, size_t length);
+WireAttribute binary_attribute(gc_id_t id, const void* data,
+                               size_t length);  // attr_bstring when it is short enough
 
-size_t attribute_size(const gc_attr_t& attribute);
-void write_attribute(ByteWriter& out, const gc_attr_t& attribute);
+size_t attribute_size(const WireAttribute& attribute);
+void write_attribute(ByteWriter& out, const WireAttribute& attribute);
 
 // Why an attribute is no good: a format for printf, and its two values.
 struct AttributeFault {
@@ -38,6 +38,6 @@ struct AttributeFault {
     int value = 0;
     int offset = 0;
 };
-AttributeFault read_attribute(ByteReader& in, gc_attr_t& attribute);  // no format: it is fine
+AttributeFault read_attribute(ByteReader& in, WireAttribute& attribute);  // no format: it is fine
 
 }  // namespace quorvane

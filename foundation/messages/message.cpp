@@ -24,7 +24,7 @@ attrib* put_in_front(message* msg, gc_id_t id, msg_attr_type_t type) {
 }
 
 // Byte values are kept with their length in front, as they travel.
-unsigned char* length_and_bytes(const gc_attr_t& from) {
+unsigned char* length_and_bytes(const WireAttribute& from) {
     const size_t prefix = from.type == attr_binary ? 4 : 2;
     auto* block = static_cast<unsigned char*>(tmalloc(static_cast<int>(prefix + from.size)));
     ByteWriter out(block, prefix + from.size);
@@ -33,7 +33,7 @@ unsigned char* length_and_bytes(const gc_attr_t& from) {
     return block;
 }
 
-void add(message* msg, const gc_attr_t& from) {
+void add(message* msg, const WireAttribute& from) {
     if (!msg || from.size > INT_MAX - 8) return;
     auto& value = put_in_front(msg, from.id, from.type)->_attr_value_union;
     switch (from.type) {
@@ -58,7 +58,7 @@ bool known_type(const attrib* attribute) {
 }
 
 // Expects a known type.
-gc_attr_t wire_form(const attrib* from) {
+WireAttribute wire_form(const attrib* from) {
     const auto& value = from->_attr_value_union;
     switch (from->attr_type) {
         case attr_int:
@@ -96,7 +96,7 @@ message* unpack(const void* buffer, size_t length, bool counted) {
     int left = in.u8();
     MessageOwner msg(msg_create(in.u32()));
     while (!in.failed() && (counted ? left-- > 0 : in.left() > 0)) {
-        gc_attr_t attribute;
+        WireAttribute attribute;
         if (const AttributeFault fault = read_attribute(in, attribute); fault.format) {
             if (counted) comlib_printf(0, fault.format, fault.value, fault.offset);
             return nullptr;

@@ -6,11 +6,12 @@
 using quorvane::ByteReader;
 using quorvane::message_head_size;
 using quorvane::read_attribute;
+using quorvane::WireAttribute;
 
 // Of attributes with the same id the last one counts, so that they are judged once all are seen.
 CGQVMessageInt::Content CGQVMessageInt::read() {
     constexpr uint32_t others = QVATTR_DATA_LIST + 1;  // the place of all ids that mean nothing here
-    gc_attr_t last[others + 1];
+    WireAttribute last[others + 1];
     uint32_t seen = 0;  // a bit for each place
     ByteReader in(packed.data(), packed.size());
     in.take(message_head_size);  // the count of attributes wraps at 256, and the type stands in one of them
