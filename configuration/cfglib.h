@@ -70,3 +70,9 @@ int ConfCompareDelta(int object_type, void* dst, void* src);
 
 // Adds to `dst` what `src` carries; 0.
 int ConfMergeDelta(int object_type, void* dst, void* src);
+
+// Add an entry to an access-control list, and remove one. Both give the list that takes the place of the
+// given one, which is gone; or the given one when there is nothing to do. An object can have several entries:
+// all of them are removed.
+CfgACL* ConfAddACE(CfgACL* acl, const CfgACE* ace);
+CfgACL* ConfRemoveACE(CfgACL* acl, const CfgID* id);

@@ -149,6 +149,11 @@ enum ConnProvider : int {
     CONN_PROVIDER_SELECT = 1,
     CONN_PROVIDER_POLL = 2,
     CONN_PROVIDER_EPOLL = 7,
+
+    CP_DEFAULT = CONN_PROVIDER_DEFAULT,  // as applications name them
+    CP_SELECT = CONN_PROVIDER_SELECT,
+    CP_POLL = CONN_PROVIDER_POLL,
+    CP_EPOLL = CONN_PROVIDER_EPOLL,
 };
 
 constexpr int CONN_ASYNC = 1;  // connect without blocking; event 2 or 8 tells how it went
@@ -240,7 +245,13 @@ int ConnDeleteTimer(CONN_HTIMER** timer);
 
 void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data);  // once; from 0 down: 2 seconds
 int TimerDelete(void* timer);
-int pfnTimerCallBackWrapper(CONN_EVENT* event);  // the event procedure of these timers
+
+// The event procedure for a timer whose cookie is such a record, from malloc: calls, and frees the record.
+struct timerCallBack {
+    void (*pfnCallBack)(void*);
+    void* pData;
+};
+int pfnTimerCallBackWrapper(CONN_EVENT* event);
 
 // ---- control and events -------------------------------------------------------------------------
 
@@ -248,7 +259,8 @@ int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);       //
 int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);                // to the connection's callback
 int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
 int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing
-// Event 8 as a line of text, for which `msg` holds at least 400 bytes, and as its two numbers.
+// Event 8 as a line of text, for which `msg` holds at least so many bytes, and as its two numbers.
+constexpr int CONN_MIN_ERROR_STRING = 400;
 int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr, int* oerr);
 
 int ConnSetTKVListPrintFilter(kv_list* options, kv_list* data);  // of the process; null lists: none

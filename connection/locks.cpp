@@ -4,11 +4,16 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <memory>
 #include <string_view>
 
 #include "connection/results.h"
+#include "foundation/files/clock.h"
+#include "foundation/text/timestr.h"
 
 int ConnInitializeCriticalSection(_CONN_CRITICAL_SECTION* cs) {
     pthread_mutexattr_t attributes;
@@ -108,4 +113,32 @@ int64_t g_ctime64(long* t) {
     const int64_t milliseconds = now.tv_sec * int64_t{1000} + now.tv_usec / 1000;
     if (t) *t = static_cast<long>(milliseconds);
     return milliseconds;
+}
+
+const char* ConnTimeStamp::getTimeStamp(char fmt) {
+    const timeval now = usectime();
+    return getTimeStamp(now.tv_sec, static_cast<int>(now.tv_usec), fmt);
+}
+
+const char* ConnTimeStamp::getTimeStamp(long seconds, int microseconds, char fmt) {
+    if (fmt != 'S' && fmt != 'L') return "error format";
+    const time_t second = seconds;
+    tm parts = {};
+    _conn_is_utc_time() ? g_gmtime(&second, &parts) : g_localtime(&second, &parts);
+    const size_t length =
+        strftime(time_stamp, sizeof time_stamp, fmt == 'S' ? "%H:%M:%S" : "%m/%d/%y %H:%M:%S", &parts);
+    snprintf(time_stamp + length, sizeof time_stamp - length, ".%04u",
+             static_cast<unsigned>(microseconds / 100) % 10000);
+    return time_stamp;
+}
+
+void* ConnAllocBuffer(int size) {
+    return malloc(static_cast<size_t>(size));
+}
+void* ConnDupBuffer(const void* data, int size) {
+    void* buffer = ConnAllocBuffer(size);
+    return buffer && data ? memcpy(buffer, data, static_cast<size_t>(size)) : buffer;
+}
+void ConnFreeBuffer(void* buffer, int) {
+    free(buffer);
 }

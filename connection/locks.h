@@ -1,4 +1,4 @@
-// Locks, threads, sleeping and clocks, as the whole system uses them.
+// Locks, threads, sleeping, clocks and buffers, as the whole system uses them.
 #pragma once
 
 #include <pthread.h>
@@ -79,3 +79,17 @@ int ConnSleep(int msec);
 
 extern "C" int64_t g_clock64();         // milliseconds since the program was loaded; never jumps
 extern "C" int64_t g_ctime64(long* t);  // milliseconds since 1970
+
+// A time as text, for trace lines: 'S' gives HH:MM:SS.ffff, 'L' the date too. Valid until the next call.
+class ConnTimeStamp {
+public:
+    const char* getTimeStamp(char fmt);  // now
+    const char* getTimeStamp(long seconds, int microseconds, char fmt);
+
+private:
+    char time_stamp[64] = "";
+};
+
+void* ConnAllocBuffer(int size);
+void* ConnDupBuffer(const void* data, int size);  // null when there is no memory
+void ConnFreeBuffer(void* buffer, int size);      // the size that it was allocated with

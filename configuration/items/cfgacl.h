@@ -18,8 +18,3 @@ struct cfg_acl_processor {
     static void add_id(CfgACL& acl, const CfgID& id);  // sets the object that the list is of
     static bool find_ace(const CfgACL& acl, const CfgID& id);
 };
-
-// Both give the list that takes the place of the given one, which is gone; or the given one when there is
-// nothing to do. An object can have several entries: all of them are removed.
-CfgACL* ConfAddACE(CfgACL* acl, const CfgACE* ace);
-CfgACL* ConfRemoveACE(CfgACL* acl, const CfgID* id);

@@ -175,8 +175,9 @@ int ConnDeleteTimer(CONN_HTIMER** timer) {
 
 int pfnTimerCallBackWrapper(CONN_EVENT* event) {
     if (!event || event->event != CONN_EVENT_TIMER || !event->cookie) return CONN_ERROR_ARG;
-    const auto pfnCallBack = reinterpret_cast<void (*)(void*)>(event->cookie);
-    pfnCallBack(reinterpret_cast<void*>(static_cast<uintptr_t>(event->arg)));
+    auto* record = static_cast<timerCallBack*>(event->cookie);
+    record->pfnCallBack(record->pData);
+    free(record);
     return CONN_SUCCESS;
 }
 
@@ -188,7 +189,13 @@ void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data) {
     info.cookie = reinterpret_cast<void*>(pfnCallBack);
     info.arg = reinterpret_cast<uintptr_t>(data);
     CONN_HTIMER* timer = nullptr;
-    ConnCreateTimer(&info, pfnTimerCallBackWrapper, static_cast<int>(waits * 1000), &timer);
+    // No record, which would leak when the timer is deleted before it is due.
+    const auto call = [](CONN_EVENT* event) -> int {
+        const auto pfnCallBack = reinterpret_cast<void (*)(void*)>(event->cookie);
+        pfnCallBack(reinterpret_cast<void*>(static_cast<uintptr_t>(event->arg)));
+        return CONN_SUCCESS;
+    };
+    ConnCreateTimer(&info, call, static_cast<int>(waits * 1000), &timer);
     return timer;
 }
 
@@ -293,9 +300,8 @@ void quorvane::conn_count_error() {
 }
 
 int ConnGetErrorInfo(CONN_EVENT* event, char* msg, int size, int* cerr, int* oerr) {
-    constexpr int shortest = 400;
     if (!msg) return conn_null_argument("msg");
-    if (size < shortest) return conn_null_argument("size >= CONN_MIN_ERROR_STRING");
+    if (size < CONN_MIN_ERROR_STRING) return conn_null_argument("size >= CONN_MIN_ERROR_STRING");
     if (!event) return conn_null_argument("event");
     if (event->event != CONN_EVENT_EXCEPTION) return conn_bad_argument("event->event==CONN_EVENT_EXCEPTION");
     *msg = '\0';

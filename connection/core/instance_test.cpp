@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <string>
 #include <thread>
 
@@ -65,6 +66,14 @@ TEST(Instances, BackgroundTimersRunOnceWhenThereIsNothingElse) {
         &info, [](CONN_EVENT*) { return ran += 't', 0; }, 0, &timer);
     for (int i = 0; i < 3; ++i) ConnPoll(CONN_POLL_ALL, 1, nullptr);
     EXPECT_EQ(ran, "tb");
+
+    // An application's own timer that calls a plain function.
+    auto* record = static_cast<timerCallBack*>(malloc(sizeof(timerCallBack)));
+    *record = {[](void* text) { *static_cast<std::string*>(text) += 'r'; }, &ran};
+    info.cookie = record;
+    ConnCreateTimer(&info, pfnTimerCallBackWrapper, 0, &timer);
+    while (ran == "tb") ConnPoll(CONN_POLL_ALL, 1, nullptr);
+    EXPECT_EQ(ran, "tbr");
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 

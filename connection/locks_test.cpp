@@ -1,0 +1,25 @@
+#include "connection/locks.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/text/timestr.h"
+
+namespace {
+
+TEST(TimeStamps, SayTheTimeInTheFormAskedFor) {
+    const int before = time__stamp_UTC(1);
+    ConnTimeStamp stamp;
+    EXPECT_STREQ(stamp.getTimeStamp(86399, 123456, 'S'), "23:59:59.1234");
+    for (int i = 0; i < 2; ++i)
+        EXPECT_STREQ(stamp.getTimeStamp(86399, 999999, 'L'), "01/01/70 23:59:59.9999");
+    EXPECT_STREQ(stamp.getTimeStamp('x'), "error format");
+    time__stamp_UTC(before);
+}
+
+TEST(Buffers, HoldACopy) {
+    void* buffer = ConnDupBuffer("abc", 4);
+    EXPECT_STREQ(static_cast<char*>(buffer), "abc");
+    ConnFreeBuffer(buffer, 4);
+}
+
+}  // namespace
