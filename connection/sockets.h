@@ -142,7 +142,8 @@ void conn_cleanup();
 const char* conn_cfg_get_address(xkv_list_tag* conn_param);
 const char* conn_cfg_get_path(xkv_list_tag* conn_param);
 const char* conn_cfg_get_host(xkv_list_tag* conn_param);
-int conn_cfg_get_port(xkv_list_tag* conn_param);  // -1 when absent
+int conn_cfg_get_port(xkv_list_tag* conn_param);     // -1 when absent
+int conn_cfg_get_timeout(xkv_list_tag* conn_param);  // milliseconds for an attempt to connect; -1 when absent
 int conn_cfg_add_unix_addr(xkv_list_tag* conn_param, const char* path);
 int conn_cfg_add_unix_socket(xkv_list_tag* conn_param, const char* path, int blog);
 int conn_cfg_add_inet_addr(xkv_list_tag* conn_param, const char* host, int port);

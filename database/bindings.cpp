@@ -221,11 +221,22 @@ int DExecuteBindingBlock(int number, int binding, const XKVList* records, int ro
     const HandleOwner handle = find_handle_with_bindings(number);
     if (!handle) return -1;
     if (!records) return fail(*handle, DBLInvalidParam, "Data Invalid binding block");
+    auto* block = const_cast<XKVList*>(records);
+    const int present = XKVListGetNumOfPairs(block);
+    if (rows < 0 || rows > present)
+        return fail(*handle, DBLInvalidParam, "A binding block of %d records has no %d", present, rows);
+    const XKVListOwner first(rows < present ? XKVListCreate() : nullptr);  // as many of them as are asked for
+    if (first) {
+        XKVListInitScanLoop(block);
+        for (int i = 0; i < rows; ++i)
+            XKVListAddListPtr(first.get(), row_key, XKVListDup(XKVListListValue(XKVListNextPair(block))));
+        block = first.get();
+    }
     DBindingData data;
-    begin_data(data, handle->version(), const_cast<XKVList*>(records));
+    begin_data(data, handle->version(), block);
     data.nRow = rows;
     const int request = DExecuteBindingEx(number, binding, &data, 0);
-    data.data = nullptr;  // the caller's
+    data.data = nullptr;  // not its own
     DDestroyBindingData(&data);
     return request;
 }

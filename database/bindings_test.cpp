@@ -123,6 +123,12 @@ TEST_F(DatabaseTest, ManyRowsAtOnce) {
     const Received rows = worker.take();
     EXPECT_EQ(rows.packet().bytes(SATR_DATA), "\0001\0\1\0\0002\0\1\0"s);
     EXPECT_EQ(rows.packet().integer(IATR_ROWS), 2);
+    DExecuteBindingBlock(handle, 0, block, 1);
+    const Received one = worker.take();
+    EXPECT_EQ(one.packet().bytes(SATR_DATA), "\0001\0\1\0"s);
+    EXPECT_EQ(one.packet().integer(IATR_ROWS), 1);
+    EXPECT_EQ(DExecuteBindingBlock(handle, 0, block, 3), -1);
+    EXPECT_THAT(errors(), ElementsAre(1017));
     DArrayDataClear(&block);
 
     const int lengths[] = {4, 8};

@@ -87,7 +87,7 @@ struct DOPENSERVERPARAM {
     int flags;                          // DatabaseOpenFlags
     int timeout;                        // not used
     int nclients;                       // workers to start; bindings need exactly 1
-    XKVList* conn_param;                // for the remote modes
+    XKVList* conn_param;                // for the remote modes, which give up after its "timeout"
     const CfgApplication* application;  // our own
     const CfgApplication* db_access_point;
     DDispatchFunction fnDispatch;
@@ -219,7 +219,7 @@ int DOpenBindingEx(int handle, const char* statement, const XKVList* definitions
                    DBindingData* data);
 int DGetBindID(const DEvent* event);  // of MSG_CREATEDBIND
 int DExecuteBindingEx(int handle, int binding, DBindingData* data, int transaction);
-int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int rows);
+int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int rows);  // the first so many
 int DExecuteBindingRecord(int handle, int binding, const XKVList* record);
 int DCloseBinding(int handle, int binding);
 

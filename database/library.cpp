@@ -176,14 +176,9 @@ int DRegisterApp(int number, const char* name, const char* host, int port) {
 }
 
 int DGetDBTypeByName(const char* engine) {
-    constexpr std::pair<const char*, DatabaseType> engines[] = {
-        {"oracle", DATABASE_ORACLE},       {"mssql", DATABASE_MSSQL},
-        {"sybase", DATABASE_SYBASE},       {"odbc", DATABASE_ODBC},
-        {"informix", DATABASE_INFORMIX},   {"db2", DATABASE_DB2},
-        {"postgre", DATABASE_POSTGRESQL},  {"postgres", DATABASE_POSTGRESQL},
-        {"cassandra", DATABASE_CASSANDRA}, {"sqlite", DATABASE_SQLITE}};
-    for (const auto& [name, type] : engines)
-        if (!safe_stricmp(name, engine)) return type;
+    for (const DatabaseEngine& each : database_engines)
+        if (!safe_stricmp(each.name, engine) || (each.other_name && !safe_stricmp(each.other_name, engine)))
+            return each.type;
     return DATABASE_NONE;
 }
 

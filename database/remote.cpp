@@ -26,13 +26,16 @@ public:
     bool open(XKVList* properties) {
         CONN_ADDRESS address;
         ConnInitHostPortAddress(&address, conn_cfg_get_host(properties), conn_cfg_get_port(properties));
+        if (const int milliseconds = conn_cfg_get_timeout(properties); milliseconds > 0)
+            connect_time_ = milliseconds;
         CONN_CREATE how{};
+        how.flags = conn_connect_timeout(connect_time_);
         how.protoid = conn_get_proto_by_name(XKVListGetStringValue(properties, "protocol"));
         how.proto_params = properties;
         return how.protoid >= 0 && PeerConnection::open(address, how) == 0;
     }
     bool wait_until_connected() {
-        return serve_while([this] { return is_connecting(); }, longest_connect) && is_connected();
+        return serve_while([this] { return is_connecting(); }, connect_time_) && is_connected();
     }
 
     int number() const override { return PeerConnection::handle(); }
@@ -57,12 +60,10 @@ public:
     void keep_replies() { keeps_replies_ = true; }
     void end_keeping() {
         keeps_replies_ = false;
-        if (is_told_at_once() && (has_replies() || is_lost())) rest_ = Loop::after(0, [this] { pass_on(); });
+        if (has_replies() || is_lost()) rest_ = Loop::after(0, [this] { tell(); });
     }
 
 private:
-    static constexpr int longest_connect = 10'000;  // milliseconds; the attempt itself ends before
-
     void connected() override {
         const HandleOwner handle = handle_.shared_from_this();
         const Request registration{MSG_REGISTER,
@@ -85,13 +86,24 @@ private:
         if (is_told_at_once() && !has_replies())
             return receive(handle_.shared_from_this(), Packet(data, size));
         replies_.emplace_back(static_cast<const char*>(data), size);
-        if (is_told_at_once()) pass_on();
+        tell();
     }
 
     void lost(const char* reason) override {
         arrived_++;
         loss_ = reason;
-        if (is_told_at_once() || !has_replies()) pass_on();
+        has_replies() ? tell() : pass_on();
+    }
+
+    // Something waits: it goes on, or the application hears that it can read its socket.
+    void tell() {
+        if (is_told_at_once()) return pass_on();
+        const connection* record = conn_find_no_lock(number());
+        if (keeps_replies_ || is_telling_ || !record || !record->conn_input_handler) return;
+        const HandleOwner handle = handle_.shared_from_this();
+        is_telling_ = true;
+        record->conn_input_handler(number());
+        if (handle->link.get() == this) is_telling_ = false;  // else the handler has closed us
     }
 
     Handle& handle_;  // which owns us
@@ -100,6 +112,8 @@ private:
     std::optional<std::string> loss_;  // why, until it is told
     int arrived_ = 0;                  // replies, and the loss
     bool keeps_replies_ = false;
+    bool is_telling_ = false;  // the input handler runs
+    int connect_time_ = 5000;  // milliseconds
     Timer rest_;
 };
 

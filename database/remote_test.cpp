@@ -94,6 +94,21 @@ TEST_F(RemoteTest, RepliesComeAtOnceOrWhenTheyAreAskedFor) {
     EXPECT_TRUE(becomes_true([] { return last_came.load(); }));
 }
 
+TEST_F(RemoteTest, AnApplicationThatReadsItsSocketHearsWhenThereIsInput) {
+    const int handle = open(DB_ASYNC, DB_CONFIGURE);
+    ASSERT_EQ(handle, 0);
+    EXPECT_EQ(conn_set_input_handler(DGetSocket(handle), [](int socket) { DDispatch(socket); }), 0);
+    EXPECT_EQ(next_event().id, MSG_REGISTERED);
+    EXPECT_EQ(next_event().id, MSG_CLIENTSTARTED);
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
+    EXPECT_EQ(DWaitRequest(handle, first, 60), 1);
+    EXPECT_EQ(next_event().request, first);
+    EXPECT_EQ(next_event().request, second);
+    DExecSQL(handle, "leave");
+    while (next_event().id != MSG_DISCONNECTED) continue;
+}
+
 TEST_F(RemoteTest, WaitsForOneRequest) {
     const int handle = open(DB_REMOTE_THEN_ASYNC, DB_CONFIGURE);
     ASSERT_EQ(handle, 0);
@@ -134,6 +149,26 @@ struct TwoRequests {
 };
 
 }  // namespace
+
+TEST_F(DatabaseTest, GivesUpAServerThatIsSilentWhenItsTimeIsOver) {
+    DStopTarnwickThread(1);
+    const auto full = Peer::listening(0);
+    const auto first = Peer::connected(full->port());  // fills the queue: the next one gets no answer
+    const auto open = [&](int mode, const char* milliseconds) {
+        const XKVListOwner connection(XKVListCreate());
+        conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", full->port());
+        XKVListAddString(connection.get(), "timeout", milliseconds);
+        DOPENSERVERPARAM how = parameters(mode, 0);
+        how.conn_param = connection.get();
+        return DOpenServerX(&how);
+    };
+    std::vector<int> given_up;
+    react = [&](const DEvent& event) { given_up.push_back(event.nServer); };
+    const int patient = open(DB_ASYNC, "1000"), hasty = open(DB_ASYNC, "10");
+    EXPECT_EQ(open(DB_SYNC_REMOTE, "10"), -1);
+    EXPECT_TRUE(becomes_true([&] { return given_up.size() == 2; }));
+    EXPECT_EQ(given_up, (std::vector{hasty, patient}));
+}
 
 // The end of a connection comes after the replies that it still brought, whoever waits for them.
 TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {

@@ -26,7 +26,7 @@ const char* reason_of(const CONN_EVENT& event) {
 
 int PeerConnection::open(const CONN_ADDRESS& address, CONN_CREATE how) {
     close();
-    how.flags = CONN_ASYNC | conn_connect_timeout(connect_time);
+    how.flags = CONN_ASYNC | (how.flags ? how.flags : conn_connect_timeout(connect_time));
     how.cookie = this;
     const int result = ConnConnect(&how, on_event, &address, &handle_);
     if (result >= CONN_ERROR_INIT) return result;

@@ -19,8 +19,9 @@ public:
     PeerConnection(const PeerConnection&) = delete;
     PeerConnection& operator=(const PeerConnection&) = delete;
 
-    // Begins to connect, with the framing and the properties that `how` names. 0: connected() or lost()
-    // follows from a later poll. Else the library's result, and nothing follows; ConnLastFailure() tells why.
+    // Begins to connect, with the framing and the properties that `how` names, for 5 seconds or as long as
+    // its conn_connect_timeout() says. 0: connected() or lost() follows from a later poll. Else the library's
+    // result, and nothing follows; ConnLastFailure() tells why.
     int open(const CONN_ADDRESS& address, CONN_CREATE how);
     void close();            // drops what was not sent
     void close_when_sent();  // the thread goes on polling for that

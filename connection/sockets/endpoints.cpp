@@ -116,9 +116,7 @@ int conn_connect(int mode, XKVList* conn_param, conn_connect_handler_t connect_h
     protocol* proto = is_default ? _conn_get_client_default_protocol() : conn_get_protocol_by_name(name);
     const OwnedList defaults = take_default_proto_params();
 
-    const char* transport_timeout = conn_cfg_get_transport_option(conn_param, "timeout", nullptr);
-    const int timeout =
-        conn_cfg_get_number(conn_param, "timeout", transport_timeout ? std::atoi(transport_timeout) : -1);
+    const int timeout = conn_cfg_get_timeout(conn_param);
     if (timeout >= 0) mode = (mode & ~timeout_bits) | conn_connect_timeout(timeout);
     if (XKVListGetPair(conn_param, "mt")) mode |= CONN_MODE_MT;
 

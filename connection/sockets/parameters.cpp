@@ -1,6 +1,8 @@
 // The parameter lists of clients and servers.
+#include <cstdlib>
 #include <string>
 
+#include "connection/properties.h"
 #include "connection/sockets/status.h"
 #include "foundation/lists/xkvlist.h"
 
@@ -25,6 +27,11 @@ const char* conn_cfg_get_host(XKVList* conn_param) {
 
 int conn_cfg_get_port(XKVList* conn_param) {
     return conn_cfg_get_number(conn_param, "port", -1);
+}
+
+int conn_cfg_get_timeout(XKVList* conn_param) {
+    const char* of_transport = conn_cfg_get_transport_option(conn_param, "timeout", nullptr);
+    return conn_cfg_get_number(conn_param, "timeout", of_transport ? std::atoi(of_transport) : -1);
 }
 
 int conn_cfg_add_unix_addr(XKVList* conn_param, const char* path) {

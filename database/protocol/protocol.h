@@ -245,6 +245,25 @@ enum DatabaseType : int {
     DATABASE_SQLITE = 9,
 };
 
+struct DatabaseEngine {
+    DatabaseType type;
+    const char* name;     // as access points say it, in any letter case
+    const char* program;  // what its worker program's file and option begin with; null: that for all others
+    const char* shown_name;  // null: that of the program
+    const char* other_name = nullptr;
+};
+inline constexpr DatabaseEngine database_engines[] = {
+    {DATABASE_ORACLE, "oracle", "oracle", "Oracle"},
+    {DATABASE_INFORMIX, "informix", "informix", "Informix"},
+    {DATABASE_POSTGRESQL, "postgre", "postgre", "PostgreSQL", "postgres"},
+    {DATABASE_SYBASE, "sybase", "sybase", "Sybase"},
+    {DATABASE_DB2, "db2", "db2", "DB2"},
+    {DATABASE_MSSQL, "mssql", "msql", "MS SQL"},
+    {DATABASE_SQLITE, "sqlite", "sqlite", "SQLite"},
+    {DATABASE_CASSANDRA, "cassandra", nullptr, "Cassandra"},
+    {DATABASE_ODBC, "odbc", nullptr, nullptr},
+};
+
 constexpr char database_protocol_name[] = "Tarnwick protocol 1.5";
 constexpr int database_protocol_version = 0x10004;  // what library, server and workers announce today
 constexpr int database_packet_size = 133120;        // larger messages need a buffer of their own

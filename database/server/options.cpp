@@ -16,25 +16,10 @@ namespace {
 
 std::atomic<int> verbose_level = 0;
 
-struct Vendor {
-    int type;
-    const char* program;  // as its option and the file begin; null: that for all others
-    const char* name;
-};
-constexpr Vendor vendors[] = {
-    {DATABASE_ORACLE, "oracle", "Oracle"},
-    {DATABASE_INFORMIX, "informix", "Informix"},
-    {DATABASE_POSTGRESQL, "postgre", "PostgreSQL"},
-    {DATABASE_SYBASE, "sybase", "Sybase"},
-    {DATABASE_DB2, "db2", "DB2"},
-    {DATABASE_MSSQL, "msql", "MS SQL"},
-    {DATABASE_SQLITE, "sqlite", "SQLite"},
-    {DATABASE_CASSANDRA, nullptr, "Cassandra"},
-};
-const Vendor* vendor_of(int type) {
-    const auto* found = std::find_if(std::begin(vendors), std::end(vendors),
-                                     [type](const Vendor& vendor) { return vendor.type == type; });
-    return found == std::end(vendors) ? nullptr : found;
+const DatabaseEngine* find_engine(int type) {
+    const auto* found = std::find_if(std::begin(database_engines), std::end(database_engines),
+                                     [type](const DatabaseEngine& engine) { return engine.type == type; });
+    return found == std::end(database_engines) ? nullptr : found;
 }
 
 std::string program(const std::string& name) {
@@ -54,20 +39,20 @@ int SetAppVerboseLevel(int level) {
 
 TarnwickOptions::TarnwickOptions() : GPropertyList("tarnwick", NULL_PROPERTY, not_null) {
     add<GFileNameProperty>("dbprocess_name", program("msql"), not_null);
-    for (const Vendor& vendor : vendors)
-        if (vendor.program)
-            add<GFileNameProperty>(std::string(vendor.program) + "_name", program(vendor.program), not_null);
+    for (const DatabaseEngine& engine : database_engines)
+        if (engine.program)
+            add<GFileNameProperty>(std::string(engine.program) + "_name", program(engine.program), not_null);
 }
 
 std::string TarnwickOptions::GetProcessName(int database_type) {
-    const Vendor* vendor = vendor_of(database_type);
-    const std::string name = vendor && vendor->program ? vendor->program : "dbprocess";
+    const DatabaseEngine* engine = find_engine(database_type);
+    const std::string name = engine && engine->program ? engine->program : "dbprocess";
     return getPropertyValue((name + "_name").c_str());
 }
 
 std::string TarnwickOptions::GetClientName(int database_type) {
-    const Vendor* vendor = vendor_of(database_type);
-    return vendor ? vendor->name : GetProcessName(database_type);
+    const DatabaseEngine* engine = find_engine(database_type);
+    return engine && engine->shown_name ? engine->shown_name : GetProcessName(database_type);
 }
 
 KVListOwner TarnwickOptions::GetDravelOptions(int database_type) const {

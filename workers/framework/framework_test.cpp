@@ -92,6 +92,8 @@ TEST(WorkerFramework, ReadsProcedureCalls) {
     ASSERT_EQ(parser.Parse("proc a='1x'", 0, 0, false), 1);
     EXPECT_EQ(parser.params[0].value, "'1x'");
     EXPECT_EQ(parser.Parse("schema.proc", 0, 0, true), 0);
+    EXPECT_EQ(parser.Parse("proc@other.example a='x'", 0, 0, true), 1);  // over a link to another database
+    EXPECT_EQ(parser.spname, "proc@other.example");
 
     const std::pair<const char*, const char*> faults[] = {
         {"", "Invalid name of stored procedure\n"},

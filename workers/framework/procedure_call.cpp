@@ -29,9 +29,9 @@ std::string_view cut(std::string_view& text, size_t at) {
     return trimmed(part);
 }
 
-// Also one that names its owner, or has its letter case kept by double quotes.
+// Also one that names its owner or a database link, or has its letter case kept by double quotes.
 bool is_procedure_name(std::string_view name) {
-    const auto fits = [](char c) { return is_word(c) || strchr(".\"$#", c) || c & 0x80; };
+    const auto fits = [](char c) { return is_word(c) || strchr(".\"$#@", c) || c & 0x80; };
     return !name.empty() && std::ranges::all_of(name, fits) && std::ranges::count(name, '"') % 2 == 0;
 }
 
