@@ -116,6 +116,7 @@ TEST_F(BrisletTest, ReadsItsCommandLine) {
     write("nested", "-c\nempty\n");
     write("half", "-a\n");
     write("letter", "-a\n1x\n");
+    write("zero", string("-a\n102\n-at\n9\n-fn\noptions#log#verb\0ose\n-fv\ntrace\n", 48));
     check({
         {"$IN", 31},
         {"$IN -a 101 -at 9 -fn state", 31},
@@ -158,6 +159,7 @@ TEST_F(BrisletTest, ReadsItsCommandLine) {
         {"-c $DIR/nested", 32},
         {"-c $DIR/half", 32},
         {"-c $DIR/letter", 31},
+        {"-c $DIR/login -c $DIR/zero", 32},
         {"-c $DIR/login -lv -unknown x", 32},
         {"-c $DIR/empty $IN -unknown x", 31},
     });
@@ -327,6 +329,8 @@ TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
 }
 
 TEST_F(BrisletTest, ChangesAHubThatRuns) {
+    const string free_port = std::to_string(Peer::listening_apart()->port());
+    EXPECT_EQ(run(BRISLET " $IN -a 101 -at 9 -fn serverInfo#port -fv " + free_port).code, 0);
     Program hub(HUB " -host 127.0.0.1 -app Sales -port " + port);
     const auto hub_says = [&](const string& text) {
         return wait_until([&] { return hub.said(text); }) || (ADD_FAILURE() << hub.said(), false);

@@ -241,7 +241,8 @@ EUtilResultCode read_operations(const std::vector<std::string>& words, std::vect
         const std::optional<std::string> text = read_whole_file(words[at + 1]);
         if (!text) return urcCantOpenInputFile;
         const Words added = words_of(*text);
-        if (!are_paired(added)) return urcIncorrectInputFileSyntax;
+        // Behind a zero byte a name or a value would be lost.
+        if (!are_paired(added) || text->find('\0') != text->npos) return urcIncorrectInputFileSyntax;
         all.insert(all.end(), added.begin(), added.end());
         has_input_file |= !text->empty();
     }
