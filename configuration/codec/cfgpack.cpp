@@ -334,7 +334,7 @@ void prepare(cfg_std_packer& packer, int protocol) {
 template <class Packer>
 char* pack_to_text(void* object, int object_type, int is_delta) {
     Packer packer(1024);
-    prepare(packer, 380);
+    prepare(packer, CFGProtocolLatest);
     const cfgobj_processor item(is_delta ? COCT_DELTA : COCT_OBJECT, object_type, object);
     return item.pack(packer) ? strdup(packer.str()) : nullptr;
 }
@@ -365,11 +365,11 @@ char* PackCfgObjectToStringNew(void* object, int object_type, int is_delta) {
 }
 
 void* UnpackCfgObjectFromString(const char* str, int* object_type, int* is_delta) {
-    return UnpackCfgObjectFromString2(str, object_type, is_delta, 380, 0);
+    return UnpackCfgObjectFromString2(str, object_type, is_delta, CFGProtocolLatest, 0);
 }
 
 void* UnpackCfgObjectFromStringNew(const char* str, int* object_type, int* is_delta) {
-    return UnpackCfgObjectFromString2(str, object_type, is_delta, 380, 1);
+    return UnpackCfgObjectFromString2(str, object_type, is_delta, CFGProtocolLatest, 1);
 }
 
 void* UnpackCfgObjectFromString2(const char* str, int* object_type, int* is_delta, int protocol, int format) {

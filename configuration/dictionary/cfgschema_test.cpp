@@ -30,7 +30,7 @@ std::string ids_of(const cfglib_table<T>& table) {
 
 TEST_F(Dictionary, HasAllRows) {
     EXPECT_EQ(schema.syntaxes.count(), 152);
-    EXPECT_EQ(schema.attributes.count(), 514);
+    EXPECT_GE(schema.attributes.count(), 514);  // later fields may bring others
     EXPECT_EQ(schema.classes.count(), 44);
     EXPECT_EQ(schema.briefs.count(), 3);
     EXPECT_EQ(schema.deltas.count(), 46);

@@ -12,6 +12,13 @@ constexpr AttributeRow attributes[attribute_count] = {
 #include "configuration/model/attributes.def"
 #undef ATTRIBUTE
 };
+static_assert(
+    [] {
+        for (int i = 0; i < attribute_count; i++)
+            if (attributes[i].id != i + 1) return false;
+        return true;
+    }(),
+    "the ids in attributes.def ascend without a gap");
 
 namespace {
 
@@ -51,6 +58,17 @@ constexpr Record records[record_count] = {
 #define RECORD(family, id, type, name) {Family::family, id, name, sizeof(type), type##_model::fields},
 #include "configuration/model/records.def"
 };
+
+static constexpr bool holds_for_fields(bool (*condition)(const Field& field)) {
+    for (const Record& record : records)
+        for (const Field& field : record.fields)
+            if (!condition(field)) return false;
+    return true;
+}
+static_assert(holds_for_fields([](const Field& field) { return field.min_protocol <= CFGProtocolLatest; }),
+              "a field that comes .from() a later protocol than CFGProtocolLatest would never travel");
+static_assert(holds_for_fields([](const Field& field) { return field.attribute <= attribute_count; }),
+              "a field's attribute has no line in attributes.def");
 
 namespace {
 

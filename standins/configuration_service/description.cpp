@@ -40,7 +40,7 @@ const struct {
                 {"schema", &Description::schema},
                 {"locale", &Description::locale},
                 {"key", &Description::key},
-                {"protocol", &Description::protocol, 300, 380},
+                {"protocol", &Description::protocol, 300, CFGProtocolLatest},
                 {"encoding", &Description::encoding, 0, 2},
                 {"tagged", &Description::tagged, 0, 1},
                 {"secure", &Description::secure, 0, 1}};

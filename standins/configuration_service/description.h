@@ -28,7 +28,7 @@ struct Description {
     // [settings]
     std::string version = "8.5.1.0", schema = "8.5.0", locale = "8.5.0";
     std::string key;     // of the passwords, when VTRX_CFG_KEY has none
-    int protocol = 380;  // the highest
+    int protocol = CFGProtocolLatest;  // the highest
     int encoding = 0;    // 0 local, 1 UTF-8, 2 UTF-8 for clients that use it too
     int tagged = 0;      // objects travel in the newer messages
     int secure = 0;      // clients must change to TLS
