@@ -1,6 +1,7 @@
 #include "configuration/cfgevent.h"
 
 #include <algorithm>
+#include <climits>
 
 using namespace quorvane;
 
@@ -28,7 +29,8 @@ bool make_notices(const cfg_message& message, int protocol, std::vector<CfgNotic
     common.cfgEventType = static_cast<CfgEventType>(row->event_type);
     common.cfgRequestID = message.get_int(IATRCFG_REQUESTID);
     common.cfgErrorCode = message.get_word(IATRCFG_ERRORCODE);
-    common.cfgTimeStamp = static_cast<time_t>(message.get_word(IATRCFG_TIMESTAMP));
+    common.cfgTimeStamp =
+        static_cast<long>(std::min<unsigned long>(message.get_word(IATRCFG_TIMESTAMP), LONG_MAX));
     common.cfgEventNumber = message.get_int(IATRCFG_UNSOLEVENTNUM);
 
     std::vector<Item> items[std::size(places)];

@@ -28,7 +28,7 @@ struct _CfgEvent {
     void* cfgExtraInfo2;  // the CfgID of its account
     unsigned long cfgErrorCode;  // an error word
     const char* cfgDescription;  // and its text
-    time_t cfgTimeStamp;         // when the change was made
+    long cfgTimeStamp;           // when the change was made
     int cfgEventNumber;          // counts the changes
 };
 using CfgEvent = _CfgEvent;

@@ -26,13 +26,13 @@ void append_number(std::string& text, unsigned number, int digits) {
 
 void append_time(std::string& text, const TLogMessage& record, bool utc, bool with_date) {
     struct Second {
-        time_t time = -1;
+        time_t time = 0;
         bool utc = false;
-        char date[32];  // 2024-03-01T10:15:30.
+        char date[32] = "";  // 2024-03-01T10:15:30.
     };
     thread_local Second last;
-    const time_t time = record.timeGenerated;
-    if (time != last.time || utc != last.utc) {
+    const time_t time = log_time(record);
+    if (!last.date[0] || time != last.time || utc != last.utc) {
         tm parts{};
         utc ? g_gmtime(&time, &parts) : g_localtime(&time, &parts);
         strftime(last.date, sizeof last.date, "%Y-%m-%dT%H:%M:%S.", &parts);
@@ -80,7 +80,7 @@ void append_hexadecimal(std::string& text, const TLogMessage& record) {
 
 bool LogDay::is_over(const TLogMessage& next, bool utc) {
     constexpr time_t quarter = 15 * 60;  // at which midnight comes in all time zones
-    const time_t time = next.timeGenerated;
+    const time_t time = log_time(next);
     if (time < next_look_) return false;
     next_look_ = time - time % quarter + quarter;
     tm parts{};

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "logging/log_lines.h"
 #include "logging/testing.h"
 
@@ -85,6 +87,17 @@ TEST(LogLines, ShortAndFull) {
     EXPECT_EQ(lines(log_record(), full),
               "2024-03-01T10:15:30.123 standard host1 hub VTRX-42-05060 Application started\n");
     EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC3\xA4")), "10:15:30.123 standard 05060 a b c \xC3\xA4\n");
+}
+
+// Any client can send such records.
+TEST(LogLines, TheLastSecondIsNoMarkForNone) {
+    TLogMessage record = log_record("a");
+    record.timeGenerated = -1;
+    std::thread([&] { EXPECT_NE(lines(record), ""); }).join();  // the first of its thread
+    record.timeGenerated = static_cast<long>(0xFFFFFFFF);
+    TLogOptions iso;
+    iso.iso_time = true;
+    EXPECT_EQ(lines(record, iso), "2106-02-07T06:28:15.123 standard 05060 a\n");
 }
 
 TEST(LogLines, AnotherDayBeginsWithItsDate) {

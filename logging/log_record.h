@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <ctime>
 #include <string>
 #include <string_view>
 
@@ -49,6 +50,11 @@ struct TLogMessage {
     void* parameters;
     int is_external;  // 1: it came from elsewhere
 };
+
+// When it was made: until 2106 also where a long has 4 bytes, whose sign counts as one more bit.
+inline time_t log_time(const TLogMessage& record) {
+    return static_cast<time_t>(static_cast<unsigned long>(record.timeGenerated));
+}
 
 // Cuts what is too long, between two characters.
 void log_copy_text(char* to, size_t size, std::string_view text);

@@ -1,5 +1,9 @@
 #include "security_module/certificate_info.h"
 
+#include <algorithm>
+#include <climits>
+#include <ctime>
+
 namespace quorvane {
 
 namespace {
@@ -11,9 +15,10 @@ std::string text(const X509_NAME* name) {
     return copy;
 }
 
-time_t seconds(const ASN1_TIME* time) {
+// The last second that a long holds stands for all later ones.
+long seconds(const ASN1_TIME* time) {
     tm parts = {};
-    return ASN1_TIME_to_tm(time, &parts) ? timegm(&parts) : 0;
+    return ASN1_TIME_to_tm(time, &parts) ? static_cast<long>(std::min<time_t>(timegm(&parts), LONG_MAX)) : 0;
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 #include "configuration/cfgdesc.h"
@@ -241,6 +243,18 @@ TEST_F(Packing, RefusesDamagedTexts) {
     EXPECT_TRUE(unpacked<cfg_new_packer>(type_of<CfgSkill>, tagged + "\"a(1,,,"));
     for (const char* pairs : {"\"a['1,,", "\"a},", "\"a,", "\"a{0,", "\"a", "a(1,"})
         EXPECT_FALSE(unpacked<cfg_new_packer>(type_of<CfgSkill>, tagged + pairs + ",,")) << pairs;
+}
+
+// As the dates from 2038 on where a long has 4 bytes.
+TEST_F(Packing, ANumberThatDoesNotFitBecomesTheLastThatDoes) {
+    for (const char* number : {"4102444800", "99999999999999999999"}) {
+        const Item event =
+            unpacked<cfg_old_packer>(type_of<CfgAlarmEvent>, std::string("{logEventID=") + number +
+                                                                 ",selectionMode=3,appType=0,appDBID=0}");
+        ASSERT_TRUE(event);
+        EXPECT_EQ(static_cast<CfgAlarmEvent*>(event.get())->logEventID,
+                  std::min<unsigned long long>(strtoull(number, nullptr, 10), LONG_MAX));
+    }
 }
 
 TEST(ItemHandle, KnowsItemsByNameAndNumber) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -131,7 +132,8 @@ bool cfg_std_packer::read_plain(cfglib_var& value, char end_mark) {
             value.iVal = static_cast<int>(stream_.take_number());
             break;
         case CPVT_LONG:
-            value.lVal = static_cast<long>(stream_.take_number());
+            // A date that a long of 4 bytes can't hold becomes the last one that it can.
+            value.lVal = static_cast<long>(std::clamp<long long>(stream_.take_number(), LONG_MIN, LONG_MAX));
             break;
         case CPVT_ULONG:
             value.ulVal = static_cast<unsigned long>(stream_.take_number());

@@ -15,7 +15,7 @@ namespace quorvane {
 // What an item is, whether it stands in a record, hangs from one or is the element of a list.
 enum class Kind : unsigned char {
     integer,      // int, and every enumeration and flag
-    signed_word,  // long and time_t
+    signed_word,  // long: dates
     word,         // unsigned long: DBIDs, masks
     text,         // char
     pairs,        // kv_list
@@ -56,7 +56,11 @@ struct AttributeRow {
     unsigned short target;  // the attribute that it does this to
 };
 
-inline constexpr int attribute_count = 514;
+inline constexpr int attribute_count = 0
+#define ATTRIBUTE(...) +1
+#include "configuration/model/attributes.def"
+#undef ATTRIBUTE
+    ;
 extern const AttributeRow attributes[attribute_count];  // attribute 1 comes first
 
 struct Field {

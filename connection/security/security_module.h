@@ -55,8 +55,8 @@ struct _CONN_CERT_EXTENSION {
 struct _CONN_CERT_INFO {
     const char* subject;
     const char* issuer;
-    time_t notBefore;
-    time_t notAfter;
+    long notBefore;
+    long notAfter;
     int nExtensions;
     const _CONN_CERT_EXTENSION* extensions;
 };

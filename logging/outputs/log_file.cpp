@@ -104,13 +104,13 @@ bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
     if (size - next_size <= header_size_) return false;  // a new segment would be no better
     return (options_.segment_size && size > options_.segment_size) ||
            (options_.segment_hours && segment_ >= 0 &&
-            next.timeGenerated - opened_ >= static_cast<long>(options_.segment_hours * 3600));
+            log_time(next) - opened_ >= static_cast<time_t>(options_.segment_hours) * 3600);
 }
 
 // The present segment is closed only when there is another: a process out of descriptors wouldn't get one.
 bool LogFile::open_segment() {
     g_ltime_t now = g_ltime(nullptr);
-    const long opened = static_cast<long>(now / 1000);
+    const time_t opened = now / 1000;
     std::string name;
     int segment;
     do {

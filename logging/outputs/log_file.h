@@ -43,7 +43,7 @@ private:
     int segment_ = -1;        // the open file
     uint64_t size_ = 0;       // its bytes
     size_t header_size_ = 0;  // those of its header
-    long opened_ = 0;         // seconds since 1970
+    time_t opened_ = 0;       // seconds since 1970
 
     unsigned long lost_ = 0;  // lines, since the disk refused
     int error_ = 0;           // why it did

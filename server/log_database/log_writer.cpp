@@ -129,12 +129,12 @@ std::optional<LogWriter::Result> LogWriter::settle_doubt(LogQueue& from, LogBatc
     if (batch.in_doubt.id == 0) return std::nullopt;
     LogRow row;
     std::optional<LogRow> first;
-    long since = std::numeric_limits<long>::max(), until = 0;
+    time_t since = std::numeric_limits<time_t>::max(), until = 0;
     std::string_view rest = batch.records;
     for (LogQueue::Record record; LogQueue::next_record(rest, record);) {
         if (!row.read(record.packed)) continue;
-        since = std::min(since, row.message.timeGenerated);
-        until = std::max(until, row.message.timeGenerated);
+        since = std::min(since, log_time(row.message));
+        until = std::max(until, log_time(row.message));
         if (!first && !filter_.isMessageDisabled(row.message)) first = row;
     }
     // Tables without IDs can't tell: then it got its ID for others. And where nothing is for the tables, it

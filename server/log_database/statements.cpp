@@ -80,7 +80,7 @@ std::array<Value, std::size(message_table)> values_of(const LogRow& row) {
     const TLogMessage& message = row.message;
     return {row.id,
             message.ID,
-            Value::time(message.timeGenerated),
+            Value::time(log_time(message)),
             Value::time(row.written),
             message.priority,
             message.origin,
