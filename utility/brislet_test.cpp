@@ -43,8 +43,9 @@ protected:
     ~BrisletTest() override { std::filesystem::remove_all(folder); }
 
     // The objects, with more settings for the service.
-    void serve(const string& settings) {
-        service.emplace(replaced(expected("objects.conf"), "[users]", settings + "\n[users]"), 1);
+    void serve(const string& settings, const string& port_of_hub = "4100") {
+        const string objects = replaced(expected("objects.conf"), "port=4100", "port=" + port_of_hub);
+        service.emplace(replaced(objects, "[users]", settings + "\n[users]"), 1);
         ASSERT_NE(service->port(), 0) << service->output();
         port = std::to_string(service->port());
         setenv("TO", ("-h 127.0.0.1 -p " + port + " -al brislet -u admin").c_str(), 1);
@@ -329,8 +330,8 @@ TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
 }
 
 TEST_F(BrisletTest, ChangesAHubThatRuns) {
-    const string free_port = std::to_string(Peer::listening_apart()->port());
-    EXPECT_EQ(run(BRISLET " $IN -a 101 -at 9 -fn serverInfo#port -fv " + free_port).code, 0);
+    const int free_port = Peer::listening_apart()->port();  // before others start, who would keep it open
+    serve("", std::to_string(free_port));
     Program hub(HUB " -host 127.0.0.1 -app Sales -port " + port);
     const auto hub_says = [&](const string& text) {
         return wait_until([&] { return hub.said(text); }) || (ADD_FAILURE() << hub.said(), false);
