@@ -11,6 +11,8 @@
 
 #include "security_module/log.h"
 
+namespace quorvane {
+
 std::shared_ptr<CredentialFiles> CredentialFiles::of(const TlsWishes& wishes) {
     constexpr size_t many = 100;
     static std::mutex lock;
@@ -79,3 +81,5 @@ std::shared_ptr<const Credentials> CredentialFiles::load(const Marks& marks) {
                   fault.c_str());
     return valid;
 }
+
+}  // namespace quorvane

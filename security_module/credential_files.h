@@ -9,6 +9,8 @@
 
 #include "security_module/credentials.h"
 
+namespace quorvane {
+
 class CredentialFiles {
 public:
     explicit CredentialFiles(TlsWishes wishes) : wishes_(std::move(wishes)) {}
@@ -39,3 +41,5 @@ private:
     Marks seen_;                                      // when the files were last loaded, or found useless
     std::chrono::steady_clock::time_point next_look_;
 };
+
+}  // namespace quorvane

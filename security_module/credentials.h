@@ -8,6 +8,8 @@
 #include "connection/security/security_module.h"
 #include "security_module/openssl.h"
 
+namespace quorvane {
+
 // A copy of what the library wants. An empty text: nothing is wanted.
 struct TlsWishes {
     explicit TlsWishes(const CONN_SC_CONFIG& config);
@@ -20,8 +22,6 @@ struct TlsWishes {
     int proto;
     bool asks_clients;  // for a certificate
 };
-
-namespace quorvane {
 
 class Credentials {
 public:

@@ -59,7 +59,7 @@ void g_print_version() {
 }
 void g_shutdown_app() {
     begin_process_end();
-    alarm(longest_end
+    alarm(quorvane::longest_end
               .count());  // ends a process whose end stands still, too, as on a disk that no longer answers
     CGServerManager::instance()->shutdown();
 }

@@ -82,6 +82,14 @@ ConnectionPort::~ConnectionPort() {
     ++owner.stat.deleted;
 }
 
+Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
+    if (port_) ++port_->visitors_;
+}
+
+Visit::~Visit() {
+    if (port_ && --port_->visitors_ == 0) port_->retired_.clear();
+}
+
 // ---- the stack ----------------------------------------------------------------------------------
 
 void ConnectionPort::link() {

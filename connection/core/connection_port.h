@@ -142,6 +142,23 @@ private:
     std::vector<std::shared_ptr<ConnectionPort>> holds_;  // for callers of CONNLIB_FIND_AND_LOCK
 };
 
+// Someone is inside the connection: keeps it, and the layers that were replaced meanwhile, until he has left.
+class Visit {
+public:
+    explicit Visit(std::shared_ptr<ConnectionPort> port = nullptr);
+    ~Visit();
+    Visit(Visit&&) = default;
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+
+    explicit operator bool() const { return port_ != nullptr; }
+    ConnectionPort& operator*() const { return *port_; }
+    ConnectionPort* operator->() const { return port_.get(); }
+
+private:
+    std::shared_ptr<ConnectionPort> port_;
+};
+
 // Names a state as the connection table prints it.
 const char* ConnPortStateToStr(PORT_STATE state);
 

@@ -15,14 +15,6 @@
 
 namespace quorvane {
 
-Visit::Visit(std::shared_ptr<ConnectionPort> port) : port_(std::move(port)) {
-    if (port_) ++port_->visitors_;
-}
-
-Visit::~Visit() {
-    if (port_ && --port_->visitors_ == 0) port_->retired_.clear();
-}
-
 // ---- the table of connections -------------------------------------------------------------------
 
 ConnLib::Slot* ConnLib::slot(int fd) {
@@ -57,6 +49,7 @@ void ConnLib::remove(ConnectionPort& port) {
     set_interest(port.handle, 0);
     found->port.reset();
     ++found->generation;
+    if (networked_) wake_application();  // which may poll it
 }
 
 bool ConnLib::reused(const ConnectionPort& port) const {
@@ -165,8 +158,7 @@ void ConnLib::wake() {
 }
 
 ConnLib::Waiting::Waiting(ConnLib& lib) : lib_(lib), wakes_(lib.wakes_) {
-    for (Reading* each : lib_.readings_)
-        if (each->is_mine() && !each->in_place_) each->give_up();
+    lib_.readings.give_up_mine();
     ++lib_.waiting_;
 }
 
@@ -176,36 +168,6 @@ ConnLib::Waiting::~Waiting() {
     if (wakes_ == lib_.wakes_ || --lib_.asleep_) return;
     uint64_t count;
     [[maybe_unused]] const ssize_t taken = read(lib_.wake_fd_, &count, sizeof count);
-}
-
-ConnLib::Reading::Reading(FDPort& port, const OutputPiece& input)
-    : lib_(port.lib()),
-      port_(&port),
-      input_(input),
-      thread_(std::this_thread::get_id()),
-      in_place_(port.connection().messages_in_place) {
-    lib_.readings_.push_back(this);
-}
-
-ConnLib::Reading::~Reading() {
-    give_up();
-    lib_.readings_.erase(std::find(lib_.readings_.begin(), lib_.readings_.end(), this));
-    lib_.output_blocks.release(input_);
-}
-
-void ConnLib::Reading::give_up() {
-    FDPort* const port = std::exchange(port_, nullptr);
-    if (port && more_came_ && port->in_use()) port->resume_input(FDPort::READ_ELSEWHERE);
-}
-
-bool ConnLib::is_read_elsewhere(FDPort& port) {
-    for (Reading* each : readings_) {
-        if (each->port_ != &port || (each->is_mine() && !each->in_place_)) continue;
-        each->more_came_ = true;
-        port.pause_input(FDPort::READ_ELSEWHERE);
-        return true;
-    }
-    return false;
 }
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {

@@ -1,11 +1,10 @@
-// An instance of the library: the table of its connections, the
-// poll loop, its timers, and how events reach the application.
+// An instance of the library: the table of its connections, and the loop that looks after them. What else an
+// instance has is a class of its own, named beside its lock below.
 #pragma once
 
 #include <deque>
 #include <list>
 #include <memory>
-#include <optional>
 #include <thread>
 #include <vector>
 
@@ -16,46 +15,12 @@
 #include "connection/core/instance_timers.h"
 #include "connection/core/output.h"
 #include "connection/core/poller.h"
+#include "connection/core/port_scan.h"
+#include "connection/core/readings.h"
 #include "connection/core/strangers.h"
 #include "connection/core/waiting_events.h"
 
 namespace quorvane {
-
-// One poll of the application.
-struct PORT_SCAN_ARGS {
-    int mode = 0;
-    int timeout = 0;                     // milliseconds
-    int nRequests = 0;                   // old-style connections whose messages are left for the caller
-    fd_set* filter = nullptr;            // only these descriptors
-    fd_set* pending = nullptr;           // receives those that there was work for
-    std::optional<CONN_HANDLE*> handle;  // only this connection
-
-    bool looks_at_one() const { return handle && mode & CONN_POLL_LOOK; }
-    int looks_for(int interest) const {  // of what the connection waits for
-        return (mode & CONN_POLL_CONNECTION ? READABLE : 0) |
-               (mode & CONN_POLL_WRITABLE ? interest & WRITABLE : 0);
-    }
-    void worked_on(int fd) {
-        if (pending && fd < FD_SETSIZE) FD_SET(fd, pending);
-    }
-};
-
-// Someone is inside the connection: keeps it, and the layers that were replaced meanwhile, until he has left.
-class Visit {
-public:
-    explicit Visit(std::shared_ptr<ConnectionPort> port = nullptr);
-    ~Visit();
-    Visit(Visit&&) = default;
-    Visit(const Visit&) = delete;
-    Visit& operator=(const Visit&) = delete;
-
-    explicit operator bool() const { return port_ != nullptr; }
-    ConnectionPort& operator*() const { return *port_; }
-    ConnectionPort* operator->() const { return port_.get(); }
-
-private:
-    std::shared_ptr<ConnectionPort> port_;
-};
 
 class ConnLib {
 public:
@@ -95,31 +60,6 @@ public:
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
-    // The calling thread is busy with a connection's input, of which it may have more in hand. Other threads
-    // leave the connection alone, unless this one waits for more from within a callback. What the application
-    // reads in place it finishes first, even then.
-    class Reading {
-    public:
-        Reading(FDPort& port, const OutputPiece& input);  // takes over its hold on the block
-        ~Reading();
-        Reading(const Reading&) = delete;
-        Reading& operator=(const Reading&) = delete;
-        void give_up();
-        const OutputPiece& input() const { return input_; }
-
-    private:
-        friend class ConnLib;
-        bool is_mine() const { return thread_ == std::this_thread::get_id(); }
-
-        ConnLib& lib_;
-        FDPort* port_;  // null: given up
-        const OutputPiece input_;
-        const std::thread::id thread_;
-        const bool in_place_;
-        bool more_came_ = false;  // as another thread has noticed
-    };
-    bool is_read_elsewhere(FDPort& port);
-
     void wake();              // threads that wait for the network look again
     void wake_application();  // and so do its polls
     bool leaving() const { return leaving_; }
@@ -137,6 +77,7 @@ public:
     InstanceTimers timers{*this};
     WaitingEvents untold;
     OutputBlocks output_blocks;
+    Readings readings;
     CONNLIB_LIMITS limits;
     Strangers strangers{*this};
     Brake brake{*this};
@@ -212,7 +153,6 @@ private:
     std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written
     std::vector<ReadyDescriptor> spare_ready_;
 
-    std::vector<Reading*> readings_;
     const bool networked_;
     std::thread network_thread_;
     std::thread::id network_thread_id_;

@@ -47,11 +47,11 @@ int failed_wait(const char* name, int error) {
 }  // namespace
 
 AroundWait::AroundWait() {
-    if (pre_wait_hook && has_hooks) pre_wait_hook();
+    if (has_hooks && pre_wait_hook) pre_wait_hook();
 }
 
 AroundWait::~AroundWait() {
-    if (post_wait_hook && has_hooks) post_wait_hook();
+    if (has_hooks && post_wait_hook) post_wait_hook();
 }
 
 void AroundWait::never_on_this_thread() {

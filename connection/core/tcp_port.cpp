@@ -319,7 +319,7 @@ void FDTCPPort::read(int events) {
         if (events & BROKEN && in_use() && !hears()) ended_unheard();
         return;
     }
-    if (lib().is_read_elsewhere(*this)) return;
+    if (lib().readings.is_read_elsewhere(*this)) return;
     OutputBlocks& blocks = lib().output_blocks;
     const size_t begun = put_back_.size();
     const auto [share, is_turn] = lib().brake.share(takes_turn());
@@ -330,7 +330,7 @@ void FDTCPPort::read(int events) {
         put_back_.copy(room.data(), begun);
         std::string().swap(put_back_);  // ten thousand idle clients would keep its memory
         {
-            const ConnLib::Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
+            const Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
             notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
         }
         if (is_turn && static_cast<size_t>(size) == most && in_use()) lib().brake.hold(*this);

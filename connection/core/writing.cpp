@@ -67,9 +67,8 @@ int ConnLib::WriteAll(CONN_HANDLE* const* handles, int count, const void* data, 
 int ConnLib::WritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end) {
     const auto size = static_cast<size_t>(end - begin);
     const auto make_packets = [&] {
-        for (const Reading* each : readings_) {
-            OutputPiece piece = each->input();
-            if (begin < piece.data() || end > piece.data() + piece.size()) continue;
+        if (const OutputPiece* input = readings.holder_of(begin, end)) {
+            OutputPiece piece = *input;
             piece.begin += static_cast<size_t>(begin - piece.data());
             piece.end = piece.begin + size;
             OutputBlocks::hold(piece);

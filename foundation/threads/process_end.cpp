@@ -26,13 +26,16 @@ void end_at_signal(int signal) {
     struct sigaction present {};
     sigaction(signal, nullptr, &present);
     if (present.sa_handler == SIG_IGN) return;
-    struct sigaction action {};
-    action.sa_flags = SA_RESETHAND | SA_NODEFER;
-    action.sa_handler = [](int number) {
-        raise(number);        // whoever started the process learns of the signal
-        _exit(128 + number);  // nothing has happened: this is the first process
-    };
-    sigaction(signal, &action, nullptr);
+    std::signal(signal, [](int number) {
+        std::signal(number, SIG_DFL);
+        raise(number);
+        sigset_t raised;
+        sigemptyset(&raised);
+        sigaddset(&raised, number);
+        sigprocmask(SIG_UNBLOCK, &raised,
+                    nullptr);  // ends the process, so that who started it learns of the signal
+        _exit(128 + number);   // but for the first one
+    });
 }
 
 static steady_clock::time_point begin() {

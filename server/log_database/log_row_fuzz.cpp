@@ -39,7 +39,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!row.read({reinterpret_cast<const char*>(data), size})) return 0;
     plain.message = {};
     plain.attributes = {{1, "name", "value"}};
-    const bool was_utf8 = row.is_utf8();
+    const bool was_utf8 = row.letters() != Letters::foreign;
     for (const DatabaseType engine : {DATABASE_POSTGRESQL, DATABASE_ORACLE, DATABASE_MSSQL, DATABASE_DB2})
         for (const bool wide : {false, true}) {
             const LogStatements statements(engine, LogSchema::v80, wide, false);
@@ -52,11 +52,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                 LogRow cut;
                 cut.message = {};
                 log_copy_text(cut.message.text, value);
-                if (was_utf8 && !cut.is_utf8()) abort();  // a database would refuse it
+                if (was_utf8 && cut.letters() == Letters::foreign) abort();  // a database would refuse it
             });
         }
-    row.replace_foreign_bytes();
-    if (row.has_foreign_bytes() || !row.is_utf8()) abort();
+    LogRow converted = row;
+    converted.convert_foreign_texts();
+    if (converted.letters() == Letters::foreign) abort();
+    row.replace_letters();
+    if (row.letters() != Letters::ascii) abort();
     row.mask();
     return 0;
 }

@@ -9,7 +9,7 @@ using Answer = LogTables::Answer;
 using Result = LogTransaction::Result;
 
 static void tell_unreadable(std::string_view record) {
-    static Seldom unreadable(10);
+    static quorvane::Seldom unreadable(10);
     record = record.substr(0, 10'000);
     if (unreadable.happened())
         events().message_data(11001, static_cast<int>(record.size()), record.data(), LOG_DATA_FMT_HEX);

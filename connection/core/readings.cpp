@@ -1,0 +1,55 @@
+#include "connection/core/readings.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
+
+namespace quorvane {
+
+Reading::Reading(FDPort& port, const OutputPiece& input)
+    : readings_(port.lib().readings),
+      blocks_(port.lib().output_blocks),
+      port_(&port),
+      input_(input),
+      thread_(std::this_thread::get_id()),
+      in_place_(port.connection().messages_in_place) {
+    readings_.all_.push_back(this);
+}
+
+Reading::~Reading() {
+    give_up();
+    readings_.all_.erase(std::find(readings_.all_.begin(), readings_.all_.end(), this));
+    blocks_.release(input_);
+}
+
+void Reading::give_up() {
+    FDPort* const port = std::exchange(port_, nullptr);
+    if (port && more_came_ && port->in_use()) port->resume_input(FDPort::READ_ELSEWHERE);
+}
+
+bool Readings::is_read_elsewhere(FDPort& port) {
+    for (Reading* each : all_) {
+        if (each->port_ != &port || each->gives_way()) continue;
+        each->more_came_ = true;
+        port.pause_input(FDPort::READ_ELSEWHERE);
+        return true;
+    }
+    return false;
+}
+
+void Readings::give_up_mine() {
+    for (Reading* each : all_)
+        if (each->gives_way()) each->give_up();
+}
+
+const OutputPiece* Readings::holder_of(const char* begin, const char* end) const {
+    for (const Reading* each : all_) {
+        const OutputPiece& input = each->input_;
+        if (begin >= input.data() && end <= input.data() + input.size()) return &input;
+    }
+    return nullptr;
+}
+
+}  // namespace quorvane
