@@ -32,9 +32,9 @@ void end_at_signal(int signal) {
         sigset_t raised;
         sigemptyset(&raised);
         sigaddset(&raised, number);
-        sigprocmask(SIG_UNBLOCK, &raised,
-                    nullptr);  // ends the process, so that who started it learns of the signal
-        _exit(128 + number);   // but for the first one
+        // This ends the process, so that whoever started it learns of the signal; but not the machine's first.
+        sigprocmask(SIG_UNBLOCK, &raised, nullptr);
+        _exit(128 + number);
     });
 }
 
