@@ -396,7 +396,10 @@ TEST_P(Tls, ARenewedRevocationListCountsForTheNextConnection) {
     };
     EXPECT_EQ(result(), 0);
     ASSERT_EQ(system("cat crl.pem >$(echo lists/*)"), 0);
-    EXPECT_TRUE(poll_until([&] { return result() == CONN_ERROR_SECURITY; }));
+    EXPECT_TRUE(poll_until([&] {
+        peer.said();  // or it waits until somebody reads that
+        return result() == CONN_ERROR_SECURITY;
+    }));
 }
 
 TEST_P(Tls, AnExpiredCertificateIsToldWhenThePortOpens) {
