@@ -388,7 +388,7 @@ struct CONNLIB_LIMITS {
     // Near that limit, those who send most wait for those who read, and who is far slower than the others is
     // not waited for.
     bool brake = false;
-    size_t spare_files = 0;        // descriptors left to the rest of the process: who comes then is refused
+    size_t spare_files = 0;  // descriptors left to the rest of the process: who comes then is refused
     // Before that, the oldest client without a message fails: 1001, EMFILE. Those like it share a part of the
     // time.
     bool silent_give_way = false;

@@ -215,7 +215,8 @@ bool LogDatabase::Thread::end() {
         is_ending_ = true;
         end_ = std::min(Clock::now() + last_answers_time, end_deadline());
     });
-    if (ended_.get_future().wait_until(quorvane::forced_end() - time_to_tell) == std::future_status::ready) return true;
+    if (ended_.get_future().wait_until(quorvane::forced_end() - time_to_tell) == std::future_status::ready)
+        return true;
     if (const size_t lost = queue_.abandon() + set_aside_.abandon())
         events().message(11004, lost, "the server has to end, and files take too long");
     return false;

@@ -4,17 +4,13 @@
 // network thread, which never calls the application. Meanwhile the application goes on: it sets the
 // connection up, writes, closes. It hears the same in every thread mode, because
 // - an event holds only what doesn't change any more: its connection, kind, time, addresses and payload.
-// Cookie,
-//   argument and queue are filled in when it is told (callbacks.cpp);
+//   Cookie, argument and queue are filled in when it is told (callbacks.cpp);
 // - it holds the descriptor, so that the handle names no other connection before the closing has been told;
-// - messages enter the application's queue when they are told. Those that nobody has heard of share one
-// event;
+// - messages enter the application's queue when they are told. Those that nobody has heard of share one event;
 // - a connection with much untold input isn't read, and only with much, so that keep-alives behind it get
-// their
-//   answers;
+//   their answers;
 // - after events 1 and 2 the input waits until they have been told, as the application may choose a protocol
-// or
-//   TLS there. Only whole keep-alives at its head are taken out, and answered;
+//   or TLS there. Only whole keep-alives at its head are taken out, and answered;
 // - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
 //   the server;
 // - what waits ends with its connection when the application closes that at once, and is told otherwise;

@@ -74,7 +74,7 @@ private:
         unsigned failed = 0;  // servers that said they can't answer, as bits
 
         quorvane::RecordList<rd_aaaa> addresses = {};  // found so far by an address look-up
-        uint32_t time_to_live = UINT32_MAX;  // of these
+        uint32_t time_to_live = UINT32_MAX;            // of these
     };
 
     // Both make an attempt and return false when there is no further one, or the name can't be sent.

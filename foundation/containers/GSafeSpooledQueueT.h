@@ -233,9 +233,9 @@ private:
     }
 
     const size_t items_per_file_;
-    mutable std::mutex lock_;  // also held while a file is written or read
+    mutable std::mutex lock_;    // also held while a file is written or read
     quorvane::Semaphore ready_;  // has a unit while there are items, unless one who takes them has it
-    int size_ = 0;  // 0 while not created
+    int size_ = 0;               // 0 while not created
     bool owns_data_ = false;
     char file_prefix_[2048];
 

@@ -32,7 +32,7 @@ void end_at_signal(int signal) {
         sigset_t raised;
         sigemptyset(&raised);
         sigaddset(&raised, number);
-        // This ends the process, so that whoever started it learns of the signal; but not the machine's first.
+        // Ends the process, so that whoever started it learns of the signal; but not the machine's first.
         sigprocmask(SIG_UNBLOCK, &raised, nullptr);
         _exit(128 + number);
     });

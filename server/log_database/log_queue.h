@@ -31,7 +31,7 @@ struct LogBatch {
     size_t count;         // of them
     std::chrono::steady_clock::time_point since;
     const quorvane::SpoolFile* file = nullptr;  // which has them, too
-    FirstRow in_doubt = {};           // its commit was sent, and may have come true
+    FirstRow in_doubt = {};                     // its commit was sent, and may have come true
     Course course;
     bool is_sending = false;  // the limits don't touch it
 };
@@ -117,9 +117,9 @@ private:
     const quorvane::SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
     std::unordered_map<const quorvane::SpoolFile*, size_t> counts_;  // records of the others, as far as known
     bool are_counts_known_ = false;
-    int damaged_files_ = 0;       // of earlier runs, likewise
+    int damaged_files_ = 0;         // of earlier runs, likewise
     quorvane::Seldom damage_{100};  // is told for each file
-    Clock::time_point next_try_;  // to write a file, after one couldn't be written
+    Clock::time_point next_try_;    // to write a file, after one couldn't be written
     std::atomic<bool> can_write_ = true;
     bool is_told_ = false;
     int claim_error_ = 0;
