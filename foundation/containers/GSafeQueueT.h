@@ -5,9 +5,8 @@
 #include <memory>
 #include <mutex>
 #include <new>
-#include <optional>
 
-#include "foundation/threads/semaphore.h"
+#include "foundation/threads/condition.h"
 
 template <class T>
 class CGSafeQueue {
@@ -26,8 +25,6 @@ public:
         slots_.reset(new (std::nothrow) T[size]());
         if (!slots_) return -1;
         size_ = size;
-        places_.emplace(size);
-        items_.emplace(0);
         return 0;
     }
 
@@ -42,23 +39,23 @@ public:
     virtual void destroy_data(T&) {}
 
     int put(const T& value) {  // -1 when not created, and after a signal
-        if (get_size() == 0 || !places_->wait()) return -1;
-        {
-            std::lock_guard guard(lock_);
-            slots_[step(newest_)] = value;
-            count_++;
-        }
-        items_->post();
+        std::unique_lock lock(lock_);
+        if (size_ == 0) return -1;
+        while (count_ == size_)
+            if (!not_full_.wait(lock)) return -1;
+        slots_[step(newest_)] = value;
+        count_++;
+        not_empty_.wake_one();
         return 0;
     }
     int get(T* value) {  // -1 when not created, for no place to put it, and after a signal
-        if (get_size() == 0 || !value || !items_->wait()) return -1;
-        {
-            std::lock_guard guard(lock_);
-            *value = slots_[step(oldest_)];
-            count_--;
-        }
-        places_->post();
+        std::unique_lock lock(lock_);
+        if (size_ == 0 || !value) return -1;
+        while (count_ == 0)
+            if (!not_empty_.wait(lock)) return -1;
+        *value = slots_[step(oldest_)];
+        count_--;
+        not_full_.wake_one();
         return 0;
     }
 
@@ -80,7 +77,7 @@ private:
     }
 
     mutable std::mutex lock_;
-    std::optional<quorvane::Semaphore> places_, items_;  // what a put and a get wait for
+    quorvane::Condition not_full_, not_empty_;
     std::unique_ptr<T[]> slots_;
     int size_ = 0;
     int newest_ = 0;  // where the next put goes

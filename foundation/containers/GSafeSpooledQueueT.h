@@ -20,7 +20,7 @@
 #include "foundation/containers/spool_file.h"
 #include "foundation/files/files.h"
 #include "foundation/text/print_hook.h"
-#include "foundation/threads/semaphore.h"
+#include "foundation/threads/condition.h"
 
 struct TGSSQueuePackedData {
     long DataLength;
@@ -77,13 +77,13 @@ public:
     int put(const T& item) {  // -1 when not created
         std::unique_lock lock(lock_);
         if (size_ == 0) return -1;
-        if (is_empty()) ready_.post();
         if (has_room() && spooled() == 0) {
             in_memory_.push_back(item);
         } else {
             if (newest_.size() == items_per_file_) write_file();
             newest_.push_back(item);
         }
+        not_empty_.wake_one();
         return finish(lock);
     }
 
@@ -94,7 +94,8 @@ public:
         if (!item || size_ == 0 || !await_item(lock)) return -1;
         *item = in_memory_.front();
         in_memory_.pop_front();
-        return finish_taking(lock);
+        refill();
+        return finish(lock);
     }
     int get_all(CGList<T>* items) {  // all that stand in memory
         std::unique_lock lock(lock_);
@@ -102,7 +103,8 @@ public:
         items->clear();
         if (!await_item(lock)) return -1;
         while (!in_memory_.empty() && items->push_back(in_memory_.front())) in_memory_.pop_front();
-        return finish_taking(lock);
+        refill();
+        return finish(lock);
     }
     int peek(T* item) {  // the item that get() would give at once, which stays; -1 when there's none
         std::unique_lock lock(lock_);
@@ -117,28 +119,18 @@ private:
         return read_back_.size() + (next_file_ - first_file_) * items_per_file_ + newest_.size();
     }
     bool has_room() const { return in_memory_.size() + 1 < static_cast<size_t>(size_); }
-    bool is_empty() const { return in_memory_.empty() && spooled() == 0; }
 
-    // Takes the unit of ready_, and brings an item to memory. False after a signal.
-    bool await_item(std::unique_lock<std::mutex>& lock) {
-        const auto unlocked = [&lock](auto wait) {
-            lock.unlock();
-            const bool done = wait();
-            lock.lock();
-            return done;
-        };
+    bool await_item(std::unique_lock<std::mutex>& lock) {  // in memory; false after a signal
         constexpr int retry_time = 50;  // milliseconds, while the next item's file can't be opened
-        do {
-            if (!unlocked([this] { return ready_.wait(); })) return false;
-            for (refill(); in_memory_.empty() && spooled() > 0; refill())
-                if (!unlocked([] { return poll(nullptr, 0, retry_time) == 0; })) return ready_.post(), false;
-        } while (in_memory_.empty());  // what there was is lost
+        const auto pause = [&lock] {
+            lock.unlock();
+            const bool is_over = poll(nullptr, 0, retry_time) == 0;
+            lock.lock();
+            return is_over;
+        };
+        for (refill(); in_memory_.empty(); refill())
+            if (spooled() ? !pause() : !not_empty_.wait(lock)) return false;
         return true;
-    }
-    int finish_taking(std::unique_lock<std::mutex>& lock) {
-        refill();
-        if (!is_empty()) ready_.post();
-        return finish(lock);
     }
     void refill() {
         while (has_room() && spooled() > 0) {
@@ -233,9 +225,9 @@ private:
     }
 
     const size_t items_per_file_;
-    mutable std::mutex lock_;    // also held while a file is written or read
-    quorvane::Semaphore ready_;  // has a unit while there are items, unless one who takes them has it
-    int size_ = 0;               // 0 while not created
+    mutable std::mutex lock_;  // also held while a file is written or read
+    quorvane::Condition not_empty_;
+    int size_ = 0;  // 0 while not created
     bool owns_data_ = false;
     char file_prefix_[2048];
 
