@@ -175,8 +175,8 @@ void LogDatabase::Thread::poll(int milliseconds) {
     const auto is_within_limits = [this](LogQueue& queue) {
         return queue.limit(options_.log_queue_size, options_.log_queue_exp_time);
     };
-    const bool are_both = is_within_limits(queue_) & is_within_limits(set_aside_);
-    next_limit_ = Clock::now() + (are_both ? limit_period : period_within_limits);
+    const bool fits = is_within_limits(queue_), rest_fits = is_within_limits(set_aside_);
+    next_limit_ = Clock::now() + (fits && rest_fits ? limit_period : period_within_limits);
 }
 
 void LogDatabase::Thread::pause(milliseconds time) {

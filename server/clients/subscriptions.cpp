@@ -123,8 +123,9 @@ void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
     client->subscriber->connection = nullptr;
     client->subscriber->departure = ++departures_;
     // Whoever has some of the shared ones goes first, so that others can have them.
-    gone_.insert(count > own_interests ? gone_.begin() : gone_.end(),
-                 std::exchange(client->subscriber, std::make_unique<Subscriber>(client->connection())));
+    gone_.insert(
+        count > own_interests ? gone_.begin() : gone_.end(),
+        std::exchange(client->subscriber, std::make_unique<Subscriber>(Subscriber{client->connection()})));
 }
 
 void CGQVSubscriptionManager::tidy(int most) {

@@ -44,7 +44,7 @@ Step Judge::follow(Course& course, Course::Outcome outcome, Course::Content cont
                    const std::string& reason, Clock::time_point now) {
     const Step step = course.step == Step::waits ? Step::alone : course.step;
     if (!is_trial(step)) course.reason = reason;
-    if (outcome & (lost | lost_commit) && ++course.losses < most_losses)
+    if ((outcome == lost || outcome == lost_commit) && ++course.losses < most_losses)
         return course.step = step == Step::together ? Step::alone : step;
     course.losses = 0;
     if (outcome == lost_commit) outcome = undone;  // a server whose log is full, say, ends at each commit

@@ -91,7 +91,8 @@ std::optional<std::string> add_change(const std::string& text, const ServedObjec
     const Values old = values_of(before, before.item.get()), wanted = values_of(before, after);
     Values names = old;
     names.insert(wanted.begin(), wanted.end());
-    for (const auto& [name, ignored] : names) {
+    for (const auto& named : names) {
+        const std::string& name = named.first;
         const auto was = old.find(name), is = wanted.find(name);
         if (was != old.end() && is != wanted.end() && was->second == is->second) continue;
         section->options.remove_if([&](const ConfigurationOption& line) { return line.name == name; });
