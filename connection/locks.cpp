@@ -122,7 +122,7 @@ const char* ConnTimeStamp::getTimeStamp(char fmt) {
 
 const char* ConnTimeStamp::getTimeStamp(long seconds, int microseconds, char fmt) {
     if (fmt != 'S' && fmt != 'L') return "error format";
-    const time_t second = seconds;
+    const time_t second = static_cast<unsigned long>(seconds);  // until 2106 where a long has 4 bytes
     tm parts = {};
     _conn_is_utc_time() ? g_gmtime(&second, &parts) : g_localtime(&second, &parts);
     const size_t length =

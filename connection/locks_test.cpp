@@ -12,6 +12,7 @@ TEST(TimeStamps, SayTheTimeInTheFormAskedFor) {
     EXPECT_STREQ(stamp.getTimeStamp(86399, 123456, 'S'), "23:59:59.1234");
     for (int i = 0; i < 2; ++i)
         EXPECT_STREQ(stamp.getTimeStamp(86399, 999999, 'L'), "01/01/70 23:59:59.9999");
+    EXPECT_STREQ(stamp.getTimeStamp(static_cast<long>(0xFFFFFFFF), 0, 'L'), "02/07/06 06:28:15.0000");
     EXPECT_STREQ(stamp.getTimeStamp('x'), "error format");
     time__stamp_UTC(before);
 }

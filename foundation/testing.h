@@ -19,7 +19,8 @@ inline bool wait_until(const std::function<bool()>& is_so) {
 // A new folder that goes with this object, and all that is in it.
 class TempFolder {
 public:
-    TempFolder() {
+    explicit TempFolder(const std::filesystem::path& above = std::filesystem::temp_directory_path())
+        : path_(above / "quorvane.XXXXXX") {
         if (!mkdtemp(path_.data())) std::abort();
     }
     ~TempFolder() {
@@ -32,5 +33,5 @@ public:
     const std::string& path() const { return path_; }
 
 private:
-    std::string path_ = (std::filesystem::temp_directory_path() / "quorvane.XXXXXX").string();
+    std::string path_;
 };

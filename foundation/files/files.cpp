@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <memory>
 #include <string_view>
 
@@ -87,10 +86,15 @@ int frename(const char* oldname, const char* newname) {
     return is_missing(oldname) || is_missing(newname) ? -1 : rename(oldname, newname);
 }
 int quorvane::make_folder(const std::string& name) {
-    std::error_code error;
-    std::filesystem::create_directories(name, error);
-    errno = error.value();
-    return error ? -1 : 0;
+    // Not with std::filesystem: in 32-bit programs it can't look at folders that changed after 2038.
+    struct stat status;
+    if (stat(name.c_str(), &status) == 0) {
+        errno = ENOTDIR;
+        return S_ISDIR(status.st_mode) ? 0 : -1;
+    }
+    const size_t slash = name.rfind('/');
+    if (slash != name.npos && slash > 0 && make_folder(name.substr(0, slash)) != 0) return -1;
+    return mkdir(name.c_str(), 0777) == 0 || errno == EEXIST ? 0 : -1;
 }
 int fappend(const char* dest, const char* source) {
     return copy_bytes(dest, source, false);

@@ -1,24 +1,24 @@
 #include "foundation/files/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
-#include <cstdlib>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <set>
 #include <sstream>
 #include <string>
 
+#include "foundation/testing.h"
+
+using namespace quorvane;
+
 namespace {
 
 class Files : public testing::Test {
 protected:
-    Files() {
-        std::string name = testing::TempDir() + "filesXXXXXX";
-        folder = mkdtemp(name.data());
-    }
-    ~Files() override { std::filesystem::remove_all(folder); }
-
     std::string make(const char* name, const std::string& content) {
         const std::string path = folder + "/" + name;
         std::ofstream(path, std::ios::binary) << content;
@@ -30,7 +30,8 @@ protected:
         return text.str();
     }
 
-    std::string folder;
+    const TempFolder own_folder;
+    const std::string& folder = own_folder.path();
 };
 
 TEST_F(Files, CopyAndAppend) {
@@ -69,6 +70,18 @@ TEST_F(Files, FolderIsReadAgainAfterARewind) {
     EXPECT_EQ(g_closedir(dir), 0);
     EXPECT_EQ(g_closedir(nullptr), -1);
     EXPECT_EQ(g_opendir((folder + "/missing").c_str()), nullptr);
+}
+
+TEST_F(Files, MissingFoldersAreMade) {
+    const std::string inner = folder + "/new/inner/";
+    EXPECT_EQ(make_folder(inner), 0);
+    EXPECT_TRUE(std::filesystem::is_directory(inner));
+    const timespec in_2041[] = {{2240000000, 0}, {2240000000, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, inner.c_str(), in_2041, 0), 0);
+    EXPECT_EQ(make_folder(inner), 0);
+    EXPECT_EQ(make_folder(make("file", "") + "/inner"), -1);
+    EXPECT_EQ(errno, ENOTDIR);
+    EXPECT_EQ(make_folder(""), -1);
 }
 
 TEST_F(Files, ChecksumLeavesLineEndsOut) {

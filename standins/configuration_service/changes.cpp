@@ -1,10 +1,10 @@
 // Changes of the served objects, and who hears of them.
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
-#include <system_error>
 
 #include "configuration/cfgevent.h"
 #include "configuration/items/cfgcopy.h"
@@ -100,9 +100,9 @@ bool Service::keep(const ServedObject& object, const Item& after) const {
     const std::optional<std::string> text = old ? add_change(*old, object, after.get()) : std::nullopt;
     // Passwords may be among them. Whoever edits the file may make it anew, for everybody.
     constexpr mode_t for_its_owner = 0600;
-    std::error_code error;
-    if (text && std::filesystem::is_regular_file(changes_file(), error))
-        std::filesystem::permissions(changes_file(), std::filesystem::perms(for_its_owner), error);
+    struct stat status;
+    if (text && stat(changes_file().c_str(), &status) == 0 && S_ISREG(status.st_mode))
+        chmod(changes_file().c_str(), for_its_owner);
     if (text && replace_file(changes_file(), *text, for_its_owner) == ReplaceResult::done) return true;
     const char* const reason =
         old && !text ? "a line of the file is wrong, or the new value is none for a line" : strerror(errno);
