@@ -15,6 +15,7 @@
 #include "connection/testing/application.h"
 #include "database/database.h"
 #include "database/protocol/packet.h"
+#include "foundation/testing.h"
 #include "foundation/text/heap_strings.h"
 #include "foundation/text/print_hook.h"
 
@@ -143,8 +144,6 @@ inline std::ostream& operator<<(std::ostream& out, const Event& event) {
 class DatabaseTest : public testing::Test {
 protected:
     DatabaseTest() {
-        char name[] = "/tmp/workers-XXXXXX";
-        folder_ = mkdtemp(name);
         std::ofstream(program()) << "#!/bin/sh\nfor word; do echo \"$word\"; done > " << folder_
                                  << "/new$$\nmv " << folder_ << "/new$$ " << folder_
                                  << "/${12}\nexec sleep 100\n";
@@ -165,7 +164,6 @@ protected:
         DStopTarnwickThread(1);
         for (int handle = 0; handle < 1024; ++handle)
             if (DGetSocket(handle) != -1) DCloseServer(handle);
-        std::filesystem::remove_all(folder_);
         ConfFreeObject(CFGApplication, application_, 0);
         ConfFreeObject(CFGApplication, access_point_, 0);
     }
@@ -237,7 +235,8 @@ protected:
     std::function<void(const DEvent&)> react;
 
 private:
-    std::string folder_;
+    const TempFolder own_folder_;
+    const std::string& folder_ = own_folder_.path();
     CfgApplication* application_ = static_cast<CfgApplication*>(ConfAllocObjectEx(CFGApplication));
     CfgApplication* access_point_ = static_cast<CfgApplication*>(ConfAllocObjectEx(CFGApplication));
 };

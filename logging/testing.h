@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -17,11 +16,8 @@ using namespace quorvane;
 inline CGLogServer* program_log;  // what the libraries print and log into
 
 struct TestFolder {
-    std::string path = [] {
-        char name[] = "/tmp/log_test_XXXXXX";
-        return std::string(mkdtemp(name)) + '/';
-    }();
-    ~TestFolder() { std::filesystem::remove_all(path); }
+    const TempFolder folder;
+    const std::string path = folder.path() + '/';
 
     std::vector<std::string> files() const {  // sorted
         std::vector<std::string> names;

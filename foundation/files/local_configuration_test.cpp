@@ -13,6 +13,7 @@
 #include "foundation/files/configuration_text.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/testing.h"
 #include "foundation/text/print_hook.h"
 
 using namespace quorvane;
@@ -32,8 +33,6 @@ using Names = std::vector<std::string>;
 class LocalConfiguration : public testing::Test {
 protected:
     LocalConfiguration() {
-        std::string name = testing::TempDir() + "configurationXXXXXX";
-        folder_ = mkdtemp(name.data());
         comlib_set_print_func(&printed_, [](void* printed, int, const char* format, va_list args) {
             char text[2000];
             const int length = vsnprintf(text, sizeof text, format, args);
@@ -42,10 +41,7 @@ protected:
         });
         conf_clear_all();
     }
-    ~LocalConfiguration() override {
-        comlib_set_print_func(nullptr, nullptr);
-        std::filesystem::remove_all(folder_);
-    }
+    ~LocalConfiguration() override { comlib_set_print_func(nullptr, nullptr); }
 
     std::string path(const char* name) const { return folder_ + "/" + name; }
     std::string make(const char* name, const std::string& text) const {
@@ -58,7 +54,9 @@ protected:
         return read_whole_file(path("written")).value_or("nothing");
     }
 
-    std::string folder_, printed_;
+    const TempFolder own_folder_;
+    const std::string& folder_ = own_folder_.path();
+    std::string printed_;
 };
 
 TEST_F(LocalConfiguration, SectionsOfOneNameMergeAndCommentsStayWithWhatFollows) {

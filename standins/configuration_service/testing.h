@@ -18,7 +18,6 @@ using namespace quorvane;
 class RunningService {
 public:
     explicit RunningService(const std::string& file, unsigned long dbid = 100, int port = 0) : dbid_(dbid) {
-        if (!mkdtemp(folder_.data())) std::abort();
         write(file);
         start(port);
     }
@@ -27,7 +26,6 @@ public:
             program_->signal(SIGTERM);
             EXPECT_EQ(program_->exit_code(30'000), 0) << output();
         }
-        std::filesystem::remove_all(folder_);
     }
     RunningService(const RunningService&) = delete;
     RunningService& operator=(const RunningService&) = delete;
@@ -66,7 +64,8 @@ private:
         });
     }
 
-    std::string folder_ = "/dev/shm/configurationXXXXXX";  // a disk would make each change slow
+    const TempFolder own_folder_{"/dev/shm"};  // a disk would make each change slow
+    const std::string& folder_ = own_folder_.path();
     unsigned long dbid_;
     std::optional<Program> program_;
     int port_ = 0;

@@ -3,24 +3,19 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "foundation/testing.h"
 #include "workers/framework/interfaces.h"
 
 struct TestDatabase {
     TestDatabase() { std::ofstream(file).close(); }
-    ~TestDatabase() { std::filesystem::remove_all(folder); }
 
-    const std::string folder = [] {
-        std::string name = std::filesystem::temp_directory_path() / "databaseXXXXXX";
-        return std::string(mkdtemp(name.data()));
-    }();
-    const std::string file = folder + "/database";
+    const TempFolder folder;
+    const std::string file = folder.path() + "/database";
 };
 
 class DatabaseTest : public testing::Test {
