@@ -1,5 +1,6 @@
 #include "database/remote.h"
 
+#include <algorithm>
 #include <chrono>
 #include <deque>
 #include <optional>
@@ -26,8 +27,7 @@ public:
     bool open(XKVList* properties) {
         CONN_ADDRESS address;
         ConnInitHostPortAddress(&address, conn_cfg_get_host(properties), conn_cfg_get_port(properties));
-        if (const int milliseconds = conn_cfg_get_timeout(properties); milliseconds > 0)
-            connect_time_ = milliseconds;
+        connect_time_ = std::max(conn_cfg_get_timeout(properties), 0);
         CONN_CREATE how{};
         how.flags = conn_connect_timeout(connect_time_);
         how.protoid = conn_get_proto_by_name(XKVListGetStringValue(properties, "protocol"));
@@ -35,7 +35,9 @@ public:
         return how.protoid >= 0 && PeerConnection::open(address, how) == 0;
     }
     bool wait_until_connected() {
-        return serve_while([this] { return is_connecting(); }, connect_time_) && is_connected();
+        constexpr int usual_time = 10'000;
+        return serve_while([this] { return is_connecting(); }, connect_time_ ? connect_time_ : usual_time) &&
+               is_connected();
     }
 
     int number() const override { return PeerConnection::handle(); }
@@ -113,7 +115,7 @@ private:
     int arrived_ = 0;                  // replies, and the loss
     bool keeps_replies_ = false;
     bool is_telling_ = false;  // the input handler runs
-    int connect_time_ = 5000;  // milliseconds
+    int connect_time_ = 0;     // milliseconds; 0: as usual
     Timer rest_;
 };
 
