@@ -38,8 +38,8 @@ bool unpack_item(cfg_pack_interface& packer, Type type, void*& item, bool decryp
 
 extern "C" {
 
-// An object or delta as a text of its own, at protocol 380, and back. A text is released with free(), an item
-// with ConfFreeObject. Whoever reads must have the pack type set under which the text was written.
+// An object or delta as a text of its own, at the latest protocol, and back. A text is released with free(),
+// an item with ConfFreeObject. Whoever reads must have the pack type set under which the text was written.
 char* PackCfgObjectToString(void* object, int object_type, int is_delta);     // always null
 char* PackCfgObjectToStringEx(void* object, int object_type, int is_delta);   // name and value
 char* PackCfgObjectToStringNew(void* object, int object_type, int is_delta);  // tagged
