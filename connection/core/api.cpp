@@ -135,7 +135,7 @@ int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie) {
         if (port.arg != id) return int{CONN_ERROR_HANDLE};
         *cookie = port.cookie;
         port.owner.lock.lock();  // until ConnReleaseConnection
-        ++port.owner.queries;
+        ++ConnLib::queries;
         return int{CONN_SUCCESS};
     });
 }

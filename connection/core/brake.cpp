@@ -50,6 +50,7 @@ void Brake::hold(FDPort& port) {
     if (!lib_.limits.brake || port.is_paused(FDPort::HELD_BACK)) return;
     port.pause_input(FDPort::HELD_BACK);
     held_.push_back(lib_.id_of(port.fd()));
+    if (held_.size() == 1) lib_.wake();  // who waits has to look for its turn
     // Its own polls may stand far behind in what waits.
     if (ConnProtocol* protocol = port.connection().protocol()) protocol->show_life();
 }

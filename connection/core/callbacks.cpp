@@ -203,8 +203,9 @@ void ConnLib::stop_network_thread() {
     stopping_ = true;
     wake();
     if (!network_thread_.joinable() || on_network_thread()) return;
-    const Unlocked gap(lock);  // also of what ConnQueryConnection has left held
-    network_thread_.join();
+    std::thread ending = std::move(network_thread_);  // another thread may clean up at the same time
+    const Unlocked gap(lock);                         // also of what ConnQueryConnection has left held
+    ending.join();
 }
 
 }  // namespace quorvane

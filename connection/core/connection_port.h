@@ -110,7 +110,7 @@ public:
     struct {                 // see waiting_events.h
         int events = 0;
         size_t input = 0;              // memory that untold input takes, in bytes
-        WaitingEvent* last = nullptr;  // if it still waits
+        WaitingEvent* last = nullptr;  // if it still waits, and the library made it
     } untold;
 
 private:

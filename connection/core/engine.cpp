@@ -49,7 +49,7 @@ void ConnLib::remove(ConnectionPort& port) {
     set_interest(port.handle, 0);
     found->port.reset();
     ++found->generation;
-    if (networked_) wake_application();  // which may poll it
+    wake_application();  // which may poll it
 }
 
 bool ConnLib::reused(const ConnectionPort& port) const {
@@ -102,7 +102,7 @@ int ConnLib::ShutDown() {
 int ConnLib::Cleanup() {
     stop_network_thread();
     Locked hold(lock);
-    for (; queries; --queries) lock.unlock();  // who asked can't answer any more
+    for (; queries; --queries) lock.unlock();  // the answer can't come any more
     conn_printf("ConnCleanup: %s\n", commonlib_get_version_info());
     Print();
     close_resolver();
@@ -179,7 +179,8 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
         if (const int result = poll_once(scan, left, busy); result >= CONN_ERROR_INIT) return result;
         if (busy || scan.nRequests) return CONN_SUCCESS;
-        if (!scan.handle || g_clock64() >= end) return CONN_TIME_PASSED;
+        const bool has_time = g_clock64() < end;
+        if (!has_time || (!scan.handle && !scan.filter)) return CONN_TIME_PASSED;
     }
 }
 
@@ -226,7 +227,12 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     int result;
     {
         const Waiting here(*this);
-        result = poller->wait(lock, timeout, scan.filter, ready);
+        fd_set some;
+        if (scan.filter) {
+            some = *scan.filter;
+            if (wake_fd_ >= 0 && wake_fd_ < FD_SETSIZE) FD_SET(wake_fd_, &some);
+        }
+        result = poller->wait(lock, timeout, scan.filter ? &some : nullptr, ready);
     }
     if (result >= CONN_ERROR_INIT) return result;
     now = g_clock64();

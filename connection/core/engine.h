@@ -88,7 +88,8 @@ public:
     int entered = 0;                                     // public calls that are inside it
     std::shared_ptr<void> resolver_state;                // the asynchronous resolver's own
     std::vector<std::shared_ptr<void>> address_queries;  // of connects that wait for an address
-    int queries = 0;  // levels of the lock that ConnQueryConnection has left held
+    // Levels of the lock that the calling thread holds since ConnQueryConnection.
+    static inline thread_local int queries = 0;
     int64_t now = 0;  // g_clock64 when the present pass began
 
 private:

@@ -196,8 +196,11 @@ void FDPort::apply_interest() {
 }
 
 void FDPort::pause_input(Pause why) {
-    if (pauses_ & why) return;
-    pauses_ |= why;
+    if (!(pauses_ & why)) set_pauses(pauses_ | why);
+}
+
+void FDPort::set_pauses(int pauses) {
+    pauses_ = pauses;
     heeds_keep_alives_ = pauses_ == UNTOLD && GetTransport() == TCP && connection().takes_keep_alives();
     apply_interest();
 }
@@ -220,9 +223,7 @@ void FDPort::ended_unheard() {
 }
 
 void FDPort::resume_input(Pause why) {
-    pauses_ &= ~why;
-    heeds_keep_alives_ = false;
-    apply_interest();
+    set_pauses(pauses_ & ~why);
 }
 
 // ---- limits of the output -----------------------------------------------------------------------

@@ -121,6 +121,7 @@ private:
     friend class ConnPort;  // RaiseException
     int fail(int result, int error, const CONN_ADDRESS* address);
     int finish_close(bool tell, size_t given_up = 0);
+    void set_pauses(int pauses);
     void apply_interest();
 
     PORT_STATE state_ = PORT_STATE_UNKNOWN;

@@ -21,7 +21,7 @@ Reading::Reading(FDPort& port, const OutputPiece& input)
 Reading::~Reading() {
     give_up();
     readings_.all_.erase(std::find(readings_.all_.begin(), readings_.all_.end(), this));
-    blocks_.release(input_);
+    if (input_.block) blocks_.release(input_);
 }
 
 void Reading::give_up() {
@@ -47,7 +47,7 @@ void Readings::give_up_mine() {
 const OutputPiece* Readings::holder_of(const char* begin, const char* end) const {
     for (const Reading* each : all_) {
         const OutputPiece& input = each->input_;
-        if (begin >= input.data() && end <= input.data() + input.size()) return &input;
+        if (input.block && begin >= input.data() && end <= input.data() + input.size()) return &input;
     }
     return nullptr;
 }

@@ -28,7 +28,8 @@ private:
 // The calling thread reads, for its own lifetime.
 class Reading {
 public:
-    Reading(FDPort& port, const OutputPiece& input);  // takes over its hold on the block
+    Reading(FDPort& port, const OutputPiece& input);       // takes over its hold on the block
+    explicit Reading(FDPort& port) : Reading(port, {}) {}  // the application decides first how to go on
     ~Reading();
     Reading(const Reading&) = delete;
     Reading& operator=(const Reading&) = delete;

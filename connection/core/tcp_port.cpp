@@ -296,6 +296,7 @@ void FDTCPPort::handle_ready(int events) {
             stop_waiting_for(WRITABLE);
             CONN_ADDRESS pair[2];
             address_pair(pair);
+            const Reading here(*this);
             notify(CONN_EVENT_CONNECTED, nullptr, 0, pair);
             return;
         }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "connection/core/engine.h"
+#include "connection/core/fd_port.h"
 #include "connection/handles.h"
 #include "connection/testing/application.h"
 
@@ -185,6 +186,26 @@ const Story stories[] = {
      },
      "s0 s1 s4=x"},
 
+    {"KeepAlivesAreAnsweredWhenOnePauseIsOverAndAnotherIsNot",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_ADDP, "s");
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         {
+             const Locked hold(ConnLibInstance()->lock);
+             FDPort& transport = ConnLibInstance()->find(a.last)->transport();
+             transport.pause_input(FDPort::HELD_BACK);
+             transport.pause_input(FDPort::UNTOLD);
+             transport.resume_input(FDPort::HELD_BACK);
+         }
+         peer->write("p2P" + std::string("\0\0\1", 3));
+         std::string answer;
+         for (Patience patience(30'000); answer.empty() && !patience.is_over(); answer = peer->read_text())
+             a.let_library_work();
+         a.tell(answer.substr(0, 3));
+     },
+     "s0 s1 p2p"},
+
     {"KeepAlivesBehindUntakenMessagesAreAnswered",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_ADDP, "s");
@@ -319,6 +340,22 @@ const Story stories[] = {
          ConnDeleteTimer(&timer);
      },
      "all"},
+
+    {"AFixedDelayDoesNot",
+     [](Teller& a) {
+         static int beats;
+         beats = 0;
+         CONN_CREATE info{};
+         info.flags = CONN_TIMER_FIXED_DELAY;
+         CONN_HTIMER* timer = nullptr;
+         const auto beat = [](CONN_EVENT*) { return ++beats, 0; };
+         ConnCreateTimer(&info, beat, 10, &timer);
+         ConnSleep(105);
+         conn_process_timers(nullptr);
+         a.tell(beats < 10 ? "some" : "all");
+         ConnDeleteTimer(&timer);
+     },
+     "some"},
 
     {"APollOfASetLeavesTheOthers",
      [](Teller& a) {

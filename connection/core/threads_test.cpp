@@ -199,6 +199,62 @@ TEST_P(Threads, NoneSleepsThroughWhatIsNew) {
     join(all);
 }
 
+// In polls that watch only a part of what there is, and would last for an hour.
+TEST_P(Threads, ALongPollDoesWhatOthersAskFor) {
+    static std::atomic<CONN_HANDLE*> accepted;
+    accepted = nullptr;
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    const auto peer = Peer::connected(port_of(serve(info, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
+        return 0;
+    })));
+    ASSERT_TRUE(poll_until([] { return accepted != nullptr; }));
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const Peer one(ends[0]), other(ends[1]);
+    info.protoid = CONN_PROTO_FD;
+    CONN_HANDLE* wrapped = nullptr;
+    ASSERT_EQ(ConnCreateConnection(&info, ConnDefaultEventProc, one.fd(), 1, 0, &wrapped), CONN_SUCCESS);
+
+    constexpr int hour = 3'600'000;
+    auto all = threads(2, [&](int number) {
+        if (number == 0) {
+            EXPECT_EQ(ConnPollConnection(wrapped, CONN_POLL_CONNECTION, hour, nullptr), CONN_ERROR_HANDLE);
+            return;
+        }
+        fd_set set{};
+        FD_SET(static_cast<int>(reinterpret_cast<intptr_t>(accepted.load())), &set);
+        int result = _ConnPoll(&set, CONN_POLL_ALL, hour, nullptr);
+        while (result == CONN_ERROR_FILTER || result < CONN_ERROR_INIT)
+            result = ConnPoll(CONN_POLL_ALL, hour, nullptr);
+    });
+    ConnSleep(20);
+    ConnClose(wrapped, 0);
+    all[0].join();
+    ConnWrite(accepted, "x", 1, nullptr);
+    for (Patience patience(30'000); !peer->read(1);) {
+        ASSERT_FALSE(patience.is_over());
+        ConnSleep(1);
+    }
+    ConnShutDown();
+    all[1].join();
+}
+
+TEST_P(Threads, MayAllCleanUp) {
+    for (int round = 0; round < 20; ++round) {
+        std::atomic<int> ready = 0;
+        const auto clean_up = [&](int) {
+            for (++ready; ready < 4;) std::this_thread::yield();
+            EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+        };
+        auto all = threads(3, clean_up);
+        clean_up(3);
+        join(all);
+        start(GetParam().provider, GetParam().mode);
+    }
+}
+
 // Whoever is inside a callback for the first packet still has the others of the same input in hand.
 TEST_F(OneInstance, KeepsTheOrderOfItsInput) {
     static constexpr unsigned packets = 30'000;
@@ -394,6 +450,121 @@ TEST_F(OneInstance, SaysHowMuchAConnectionGaveUpAlsoWhenThatHasToWait) {
     EXPECT_EQ(ConnDispatchEvent(client, &event), CONN_SUCCESS);
     EXPECT_TRUE(poll_until([&] { return status == 0; }));
     EXPECT_GT(given_up, 10'000'000);
+}
+
+// What another thread does while the connection's callback runs waits for its end.
+TEST_F(OneInstance, TellsItsOwnAndTheApplicationsEventsApart) {
+    static std::function<void()> work;
+    static std::string story;
+    static CONN_HANDLE* accepted;
+    accepted = nullptr;
+    story.clear();
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_SIMPLE;
+    const auto peer = Peer::connected(port_of(serve(info, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
+        if (event->event == CONN_EVENT_TIMER) work();
+        if (event->event == CONN_EVENT_REQUEST && event->size) story += static_cast<const char*>(event->data);
+        if (event->event == CONN_EVENT_REQUEST && !event->size)
+            while (next_request(static_cast<conn_queue*>(const_cast<void*>(event->data))))
+                story += "message ";
+        return 0;
+    })));
+    ASSERT_TRUE(poll_until([] { return accepted != nullptr; }));
+    work = [&] {
+        auto other = threads(1, [&](int) {
+            CONN_EVENT own{};
+            own.event = CONN_EVENT_REQUEST;
+            own.data = "own ";
+            own.size = 5;
+            ConnDispatchEvent(accepted, &own);
+            peer->write(std::string("\0\0\0\1a", 5));
+            int is_read = 0;
+            EXPECT_TRUE(poll_until([&] {
+                ConnIoCtl(accepted, GET_NREAD, &is_read, sizeof is_read);
+                return is_read != 0;
+            }));
+            ConnDispatchEvent(accepted, &own);
+        });
+        join(other);
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(accepted, &event), CONN_SUCCESS);
+    EXPECT_EQ(story, "own message own ");
+}
+
+// Which another thread may read before the callback for event 2 has chosen.
+TEST_F(OneInstance, LetsAClientChooseTheProtocolOfTheFirstBytes) {
+    static std::atomic<int> heard;
+    heard = 0;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_CONNECTED) {
+            ConnSleep(20);
+            protocol* table = &conn_simple_protocol;
+            EXPECT_EQ(ConnIoCtl(event->handle, CONNLIB_SET_PROTOCOL, &table, sizeof table), CONN_SUCCESS);
+        } else if (event->event != CONN_EVENT_OPENED) {
+            heard = event->event;
+        }
+        return 0;
+    };
+    const auto server = Peer::listening();
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
+    raw.flags = CONN_ASYNC;
+    CONN_HANDLE* client = nullptr;
+    ASSERT_LE(ConnConnect(&raw, on_event, &address, &client), CONN_PENDING);
+    const auto peer = server->accepted();
+    peer->write(std::string("\0\0\0\1a", 5));
+    auto all = threads(2, [](int) { poll_until([] { return heard != 0; }); });
+    join(all);
+    EXPECT_EQ(heard, CONN_EVENT_REQUEST);
+}
+
+TEST_F(OneInstance, ReadsAHeldSenderAgainWhileAnotherThreadWaits) {
+    static std::atomic<CONN_HANDLE*> accepted;
+    static std::atomic<bool> heard;
+    accepted = nullptr;
+    heard = false;
+    CONNLIB_LIMITS limits;
+    limits.brake = true;
+    ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
+    const auto peer = Peer::connected(port_of(serve(raw, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
+        if (event->event == CONN_EVENT_INPUT) heard = true;
+        return 0;
+    })));
+    auto all = threads(1, [](int) {
+        while (ConnPoll(CONN_POLL_ALL, 3'600'000, nullptr) < CONN_ERROR_INIT) {
+        }
+    });
+    while (!accepted) ConnSleep(1);
+    ConnSleep(20);
+    EXPECT_EQ(ConnIoCtl(accepted, CONNLIB_HOLD_SENDER, nullptr, 0), CONN_SUCCESS);
+    peer->write("x");
+    for (Patience patience(30'000); !heard && !patience.is_over();) ConnSleep(1);
+    EXPECT_TRUE(heard);
+    ConnShutDown();
+    join(all);
+}
+
+TEST_F(OneInstance, LeavesAQueryToWhoMadeIt) {
+    static std::function<void()> work;
+    raw.arg = 7;
+    CONN_HANDLE* const server = serve(raw, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_TIMER) work();
+        return 0;
+    });
+    void* cookie = nullptr;
+    EXPECT_EQ(ConnQueryConnection(server, 7, &cookie), CONN_SUCCESS);
+    work = [&] {
+        auto other = threads(1, [&](int) { EXPECT_EQ(ConnReleaseConnection(server), CONN_ERROR_STATE); });
+        join(other);
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(server, &event), CONN_SUCCESS);
+    EXPECT_EQ(ConnReleaseConnection(server), CONN_SUCCESS);
 }
 
 TEST_F(OneInstance, IsOpenToOthersAfterAQueryWhoseConnectionWasClosed) {

@@ -71,11 +71,13 @@ size_t WaitingEvents::most_input(const ConnectionPort& port) const {
 
 bool WaitingEvents::add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages, bool foreign) {
     WaitingEvent* last = port.untold.last;
-    const bool repeats = event.event == CONN_EVENT_REQUEST || event.event == CONN_EVENT_OUTPUT_EMPTY;
+    const bool repeats =
+        !foreign && (event.event == CONN_EVENT_REQUEST || event.event == CONN_EVENT_OUTPUT_EMPTY);
     const bool is_new = !repeats || !last || last->event.event != event.event;
     size_t size = memory_of(messages);
     if (is_new) {
-        last = port.untold.last = &events_.emplace_back(event, port.shared_from_this(), foreign);
+        last = &events_.emplace_back(event, port.shared_from_this(), foreign);
+        port.untold.last = foreign ? nullptr : last;
         ++port.untold.events;
         if (last->brings_input()) size += sizeof *last + static_cast<size_t>(std::max(event.size, 0));
         if (last->asks_how_to_go_on()) size = plenty + 1;
