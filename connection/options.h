@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "foundation/lists/option.h"
+
 struct kv_list;
 
 // ---- where settings come from -------------------------------------------------------------------
@@ -20,7 +22,7 @@ enum conn_global_params : int {
 };
 
 // Those that are read from section "log" or "common" of an application's options.
-std::vector<std::string_view> conn_option_names(std::string_view section);
+std::vector<quorvane::Option> conn_options(std::string_view section);
 
 extern "C" {
 void conn_set_environment(int argc, char** argv);  // the command line, else the environment

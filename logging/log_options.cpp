@@ -11,6 +11,9 @@
 #include "foundation/memory/allocator.h"
 #include "foundation/text/safe.h"
 
+using quorvane::on_or_off;
+using quorvane::Option;
+
 const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
                                                   "interaction", "standard", "alarm"};
 
@@ -41,6 +44,8 @@ bool take_verbose(TLogOptions& options, std::string_view value) {
     options.verbose = level == log_level_names ? log_nothing : static_cast<int>(level - log_level_names);
     return true;
 }
+
+constexpr char outputs[] = "stdout, stderr, network or a file, separated by commas";
 
 template <int level>
 bool take_outputs(TLogOptions& options, std::string_view value) {
@@ -96,23 +101,22 @@ bool take_message_format(TLogOptions& options, std::string_view value) {
 }
 
 constexpr struct {
-    const char* name;
-    bool (*take)(TLogOptions& options, std::string_view value);  // false, and the default: a bad value
-    const char* good_values;
+    Option option;
+    bool (*take)(TLogOptions& options, std::string_view value);  // false: a bad value
 } settings[] = {
-    {"verbose", take_verbose, "debug, trace, interaction, standard, alarm or none"},
-    {"debug", take_outputs<LOG_MSG_DEBUG>, ""},
-    {"trace", take_outputs<LOG_MSG_INFORMATION>, ""},
-    {"interaction", take_outputs<LOG_MSG_INTERACTION>, ""},
-    {"standard", take_outputs<LOG_MSG_ERROR>, ""},
-    {"alarm", take_outputs<LOG_MSG_ALARM>, ""},
-    {"segment", take_segment, "off, or a number with KB, MB or hr"},
-    {"expire", take_expire, "off, a number of segments, or a number with days"},
-    {"buffering", take_buffering, "on or off"},
-    {"spool", take_spool, ""},
-    {"time-format", take_time_format, "time or iso"},
-    {"time-convert", take_time_convert, "local or utc"},
-    {"message-format", take_message_format, "short or full"},
+    {{"verbose", "debug, trace, interaction, standard, alarm or none", "standard"}, take_verbose},
+    {{"debug", outputs}, take_outputs<LOG_MSG_DEBUG>},
+    {{"trace", outputs}, take_outputs<LOG_MSG_INFORMATION>},
+    {{"interaction", outputs}, take_outputs<LOG_MSG_INTERACTION>},
+    {{"standard", outputs}, take_outputs<LOG_MSG_ERROR>},
+    {{"alarm", outputs}, take_outputs<LOG_MSG_ALARM>},
+    {{"segment", "off, or a number with KB, MB or hr", "off"}, take_segment},
+    {{"expire", "off, a number of segments, or a number with days", "off"}, take_expire},
+    {{"buffering", on_or_off, "off"}, take_buffering},
+    {{"spool", "a folder"}, take_spool},
+    {{"time-format", "time or iso", "time"}, take_time_format},
+    {{"time-convert", "local or utc", "local"}, take_time_convert},
+    {{"message-format", "short or full", "short"}, take_message_format},
 };
 
 const char* command_line_value(const char* name, int argc, char** argv) {
@@ -133,20 +137,20 @@ TLogOptions read_log_options(const TKVList* application_options, int argc, char*
     const TKVPair* log = application_options ? TKVListGetPairIC(application_options, "log") : nullptr;
     const TKVList* section = log && TKVListType(log) == KVTypeList ? TKVListListValue(log) : nullptr;
     TLogOptions options;
-    for (const auto& setting : settings)
-        for (const char* value :
-             {command_line_value(setting.name, argc, argv), section_value(setting.name, section)}) {
+    for (const auto& [option, take] : settings)
+        for (const char* value : {command_line_value(option.name, argc, argv),
+                                  section_value(option.name, section), option.by_default}) {
             if (!value) continue;
-            if (setting.take(options, trim(value))) break;
-            options.faults.push_back(std::string("Option '") + setting.name + "' can't have the value '" +
-                                     value + "', it can be " + setting.good_values);
+            if (take(options, trim(value))) break;
+            options.faults.push_back(std::string("Option '") + option.name + "' can't have the value '" +
+                                     value + "', it can be " + option.form);
         }
     if (options.outputs.empty()) options.outputs["stdout"] = LOG_MSG_DEBUG;
     return options;
 }
 
-std::vector<std::string_view> log_option_names() {
-    std::vector<std::string_view> names;
-    for (const auto& setting : settings) names.push_back(setting.name);
-    return names;
+std::vector<Option> all_log_options() {
+    std::vector<Option> all;
+    for (const auto& setting : settings) all.push_back(setting.option);
+    return all;
 }

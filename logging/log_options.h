@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "foundation/lists/option.h"
 #include "logging/log_record.h"
 
 constexpr int log_nothing = LOG_MSG_ALARM + 1;  // a lowest level that no record has
@@ -31,4 +31,4 @@ struct TLogOptions {
 
 // The command line wins. What has a bad value keeps its default.
 TLogOptions read_log_options(const TKVList* application_options, int argc, char** argv);
-std::vector<std::string_view> log_option_names();
+std::vector<quorvane::Option> all_log_options();

@@ -33,12 +33,13 @@ long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* clu
 
 // Without the option the level stays, but when it goes away everything is traced.
 void CGQVLogSystem::follow_debug_level(const kv_list* options) {
-    const char* text = TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), debug_level_option);
+    const char* text =
+        TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), debug_level_option.name);
     const auto now = text ? std::optional<std::string>(text) : std::nullopt;
     if (std::exchange(debug_level_, now) == now) return;
     const TGQVLogTraceLevel level = text ? decode_trace_level(text) : TL_LOW;
     set_trace_level(level);
-    if (level == TL_NO && *now != "0") tell_wrong_option(debug_level_option, text, "0");
+    if (level == TL_NO && *now != "0") tell_wrong_option(debug_level_option.name, text, "0");
 }
 
 void CGQVLogSystem::tell_wrong_option(const std::string& name, const std::string& value,

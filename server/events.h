@@ -7,12 +7,13 @@
 #include <optional>
 #include <string>
 
+#include "foundation/lists/option.h"
 #include "logging/log_server.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
 
-constexpr char debug_level_option[] = "debug_level";  // of section "messages"
+constexpr quorvane::Option debug_level_option{"debug_level", quorvane::a_number, "1", 0, 3};  // of "messages"
 
 class CGQVLogSystem : public CGLogServer {
 public:

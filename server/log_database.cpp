@@ -126,7 +126,7 @@ private:
     LogWriter writer_;
 
     LogDatabaseSettings settings_;
-    LogDatabaseOptions options_{};
+    LogDatabaseOptions options_;
     std::string connection_settings_;  // what a connection depends on, as text
     bool has_changed_ = false;         // that; or storage was switched off
     bool is_ending_ = false;
@@ -148,14 +148,12 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabase
     filter_.ApplicationOptionsChanged(now.application->options);
 
     std::string all = text_of(TKVListGetListValueU(now.application->options, "TarnwickThread"));
-    for (const long option : {options_.db_storage, options_.dbthread, options_.db_binding, options_.id_range,
-                              options_.id_range_growth, options_.log_queue_response})
-        all += ' ' + std::to_string(option);
+    all += options_.for_connection();
     if (now.access_point) all += text_of(now.access_point->userProperties);
     for (const auto& server : now.servers) {
         all += ' ' + std::to_string(server.application->DBID) + ' ' + text(server.host->name) + ' ' +
                text(server.application->serverInfo->port);
-        if (options_.dbthread) continue;
+        if (options_["dbthread"]) continue;
         if (const XKVListOwner parameters = parameters_for(now, server))
             all += take_text(XKVListToString(parameters.get()));
     }
@@ -173,7 +171,7 @@ void LogDatabase::Thread::poll(int milliseconds) {
     set_aside_.tidy();
     if (Clock::now() < next_limit_) return;
     const auto is_within_limits = [this](LogQueue& queue) {
-        return queue.limit(options_.log_queue_size, options_.log_queue_exp_time);
+        return queue.limit(options_["log-queue-size"], options_["log-queue-exp-time"]);
     };
     const bool fits = is_within_limits(queue_), rest_fits = is_within_limits(set_aside_);
     next_limit_ = Clock::now() + (fits && rest_fits ? limit_period : period_within_limits);
@@ -191,7 +189,7 @@ void LogDatabase::Thread::run() {
     while (!is_ending_) {
         has_changed_ = false;
         const LogDatabaseSettings settings = settings_;  // new ones may come at every wait
-        if (!options_.db_storage) {
+        if (!options_["db_storage"]) {
             // The listener's thread may still add some.
             while (!must_end()) poll(queue_.discard() || set_aside_.discard() ? 0 : longest_poll);
             continue;
@@ -224,7 +222,7 @@ bool LogDatabase::Thread::end() {
 
 // Makes this the thread that serves the database workers, unless an outside server does that.
 void LogDatabase::Thread::serve_workers(const LogDatabaseSettings& settings) {
-    if (!options_.dbthread) {
+    if (!options_["dbthread"]) {
         if (std::exchange(worker_options_, nullptr)) DStopTarnwickThread(1);
         return;
     }
@@ -248,9 +246,9 @@ void LogDatabase::Thread::serve_workers(const LogDatabaseSettings& settings) {
         DInitTarnwickThread(events().get_handler(), options.get());
     }
     worker_options_ = std::move(options);
-    for (const auto& [option, name] : database_log_options)
-        if (const char* value = CGCfgApplication::GetCfgKVListStr(own, "log", option))
-            DSetThreadOption(nullptr, name, value);
+    for (const auto& [option, stands_for] : database_log_options)
+        if (const char* value = CGCfgApplication::GetCfgKVListStr(own, "log", option.name))
+            DSetThreadOption(nullptr, stands_for, value);
 }
 
 // One attempt; when it succeeds, until the connection ends.
@@ -264,7 +262,7 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const char* engine_name = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "dbengine"));
     const char* wide = text(CGCfgApplication::GetCfgKVListStr(properties, "dravel", "utf8-ucs2"));
     const auto engine = static_cast<DatabaseType>(DGetDBTypeByName(engine_name));
-    if (options_.dbthread) {  // our own workers go to the database itself
+    if (options_["dbthread"]) {  // our own workers go to the database itself
         host = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "tarnwick"));
         port = engine == DATABASE_POSTGRESQL ? postgresql_port() : 0;
     }
@@ -274,17 +272,17 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
                               "', not oracle, db2, postgre, mssql, sybase or informix");
 
     XKVListOwner parameters;
-    if (!options_.dbthread) {
+    if (!options_["dbthread"]) {
         parameters = parameters_for(settings, server);
         if (!parameters)  // without them the password might go in clear to whoever answers
             return tell_cause(name, host, port, "its port or the parameters of the connection are malformed");
     }
     events().message(4500, "Tarnwick", name, host, port);
-    const int longest_answer =
-        options_.dbthread ? 0  // our own workers' thread looks after them
-                          : CGCfgApplication::GetCfgKVListInt(settings.application->options, "TarnwickThread",
-                                                              "tarnwick/db-request-timeout");
-    AccessConnection connection(*this, options_.log_queue_response,
+    int longest_answer = 0;  // our own workers' thread looks after them
+    if (!options_["dbthread"])
+        longest_answer = CGCfgApplication::GetCfgKVListInt(settings.application->options, "TarnwickThread",
+                                                           "tarnwick/db-request-timeout");
+    AccessConnection connection(*this, options_["log-queue-response"],
                                 std::chrono::seconds(std::max(longest_answer, 0)));
     if (!connection.open(settings.application.get(), access_point, parameters.get())) {
         if (must_end()) return;
@@ -293,14 +291,14 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     }
     events().message(4503, "Tarnwick", name, host, port);
     events().message(4501, name, connection.socket());
-    if (!options_.dbthread) {
+    if (!options_["dbthread"]) {
         events().message(11050, host, std::to_string(port).c_str());
         events().QueueLogMessage(11050, "Connection with DB Cluster established.");
     }
     const bool is_there =
-        writer_.serve(connection, {engine, strcasecmp(wide, "true") == 0, options_.db_binding != 0,
-                                   static_cast<int>(options_.id_range),
-                                   static_cast<int>(options_.id_range_growth), text_of(properties)});
+        writer_.serve(connection, {engine, strcasecmp(wide, "true") == 0, options_["db_binding"] != 0,
+                                   static_cast<int>(options_["lmid-range"]),
+                                   static_cast<int>(options_["lmid-range-delta"]), text_of(properties)});
     if (is_there || writer_.was_useful()) {  // else what answers may only stand before a dead database
         retry_time_ = first_retry_time;
         next_failures_.clear();
@@ -337,8 +335,10 @@ LogDatabase::~LogDatabase() {
 }
 
 void LogDatabase::follow(LogDatabaseSettings now) {
-    options_ = read_log_database_options(*now.application, options_);
-    const bool is_on = options_.db_storage == 1, is_off = options_.db_storage == 0;
+    options_.read(*now.application);
+    if (const std::string listed = options_.listed(); std::exchange(traced_options_, listed) != listed)
+        _traceHigh("Quorvane Options:\n%s", listed.c_str());
+    const bool is_on = options_["db_storage"] == 1, is_off = options_["db_storage"] == 0;
     if (thread_) {
         thread_->follow(now, options_);
     } else if (is_on || (is_off && has_files(*now.application))) {

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -48,6 +49,7 @@ public:
 private:
     class Thread;
     LogDatabaseOptions options_;
+    std::string traced_options_;       // as the log has them
     std::unique_ptr<Thread> thread_;   // from the first time that storage is on, or old records are to go
     std::atomic<bool> is_on_ = false;  // and the thread is there
     bool are_files_told_ = false;      // those that wait for a decision

@@ -10,7 +10,7 @@
 #include "server/access_server.h"
 #include "server/events.h"
 #include "server/log_database.h"
-#include "server/misspelt_options.h"
+#include "server/options.h"
 #include "server/versions.h"
 
 using quorvane::Timer;
@@ -39,16 +39,6 @@ void handle_signals() {
     for (const auto& signal : ending_signals)
         if (signal.number != SIGHUP || hangup.sa_handler != SIG_IGN)  // as nohup asks for
             std::signal(signal.number, signal_handler);
-}
-
-void trace_options(const CGCfgApplication& application) {
-    const int queue_size = application.GetCfgOptionInt("messages", "request_queue_size");  // without effect
-    _traceHigh("Quorvane Options:\n\trequest_queue_size=%d\n\tdb_storage=%d\n",
-               queue_size >= 1 && queue_size <= 10000 ? queue_size : 300,
-               application.GetCfgOptionBool("messages", "db_storage") == 1);
-    const auto limit = [&](const char* name) { return application.GetCfgOptionULong("messages", name); };
-    _traceHigh("\tlog-queue-size=%lu\n\tlog-queue-exp-time=%lu\n\tlog-queue-response=%lu\n",
-               limit("log-queue-size"), limit("log-queue-exp-time"), limit("log-queue-response"));
 }
 
 }  // namespace
@@ -108,7 +98,6 @@ bool CGServerManager::start() {
 
     _traceHigh("Network Threading Mode: %s\n",
                g_conn_startup_mode == CONN_NETWORK_THREAD ? "Enabled" : "Disabled");
-    trace_options(*GetMainCfgApp());
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
     tell_misspelt_options();

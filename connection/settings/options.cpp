@@ -19,24 +19,18 @@
 
 using namespace quorvane;
 
-// ---- the settings with their defaults -----------------------------------------------------------
+// ---- settings that the application's options don't have -----------------------------------------
 
 std::atomic<unsigned> conn_trace_flags{CONN_TRACE_ERROR};
 std::atomic<int> conn_debug_open{0}, conn_debug_select{0}, conn_debug_timers{0}, conn_debug_write{0},
     conn_debug_security{0}, conn_debug_api{0};
-std::atomic<int> conn_gdns_enabled{0};
-std::atomic<int> warning_timers_processing_timeout_msec{300}, maximum_timers_processing_timeout_msec{1000};
-std::atomic<int> break_timers_processing_loop{0}, extended_timers_processing_enabled{0};
 std::atomic<int> conn_param_max_select_tout{-1};
-
-constexpr int default_throttle_limit = 100;
-std::atomic<int> conn_request_throttle_limit{default_throttle_limit};
 
 namespace {
 
 constexpr int unset = -1;
-std::atomic<int> reuse_address{1}, max_files{32768}, ipv6{0}, send_timeout{60}, rebind_delay{unset},
-    pending_writes{16}, background_timers_timeout{0}, close_at_exception{1};
+std::atomic<int> reuse_address{1}, max_files{32768}, background_timers_timeout{0}, close_at_exception{1};
+extern std::atomic<int> ipv6, send_timeout, rebind_delay, pending_writes;
 
 constexpr unsigned all_traces =
     CONN_TRACE_PORTS | 0x800000 | CONN_TRACE_ERROR | CONN_TRACE_CALL | CONN_TRACE_DEBUG;
@@ -44,12 +38,11 @@ constexpr unsigned all_traces =
 // ---- how they are changed -----------------------------------------------------------------------
 
 struct Setting {
-    const char* listed = nullptr;    // its name in the listing of conn_print_options; null: not there
-    const char* option = nullptr;    // on the command line; null: no such way, here and in the next two
+    Option option = {};              // of the application; its name may be missing, as the next three
+    const char* listed = nullptr;    // in what conn_print_options prints
+    const char* argument = nullptr;  // on the command line
     const char* variable = nullptr;  // in the environment
-    const char* key = nullptr;       // in the application's options
     std::atomic<int>* value = nullptr;
-    int lowest = INT_MIN, highest = INT_MAX;
     const char* taken = nullptr;                  // printed with the new value
     const char* refused = nullptr;                // printed with a value out of range, and the range
     enum { number, yes_no, once } kind = number;  // once: the first valid value stays
@@ -85,118 +78,129 @@ bool use_debug_open(const char* text) {
     return found || with_times;
 }
 
+constexpr Option debug_option(const char* name) {
+    return {name, a_number, "0"};
+}
 // In section "log" of the application's options, the others in "common".
 constexpr Setting debug_settings[] = {
-    {.listed = "conn-debug-open",
-     .option = "-conn-debug-open",
+    {.option = debug_option("x-conn-debug-open"),
+     .listed = "conn-debug-open",
+     .argument = "-conn-debug-open",
      .variable = "VTRX_CONN_DEBUG_OPEN",
-     .key = "x-conn-debug-open",
      .value = &conn_debug_open,
      .use = use_debug_open},
-    {"conn-debug-select", "-conn-debug-select", "VTRX_CONN_DEBUG_SELECT", "x-conn-debug-select",
+    {debug_option("x-conn-debug-select"), "conn-debug-select", "-conn-debug-select", "VTRX_CONN_DEBUG_SELECT",
      &conn_debug_select},
-    {"conn-debug-timers", "-conn-debug-timers", "VTRX_CONN_DEBUG_TIMERS", "x-conn-debug-timers",
+    {debug_option("x-conn-debug-timers"), "conn-debug-timers", "-conn-debug-timers", "VTRX_CONN_DEBUG_TIMERS",
      &conn_debug_timers},
-    {"conn-debug-write", "-conn-debug-write", "VTRX_CONN_DEBUG_WRITE", "x-conn-debug-write",
+    {debug_option("x-conn-debug-write"), "conn-debug-write", "-conn-debug-write", "VTRX_CONN_DEBUG_WRITE",
      &conn_debug_write},
-    // The option's spelling is what command lines in the field use.
-    {"conn-debug-security", "-conn-debug-securiry", "VTRX_CONN_DEBUG_SECURITY", "x-conn-debug-security",
-     &conn_debug_security},
-    {"conn-debug-api", "-conn-debug-api", "VTRX_CONN_DEBUG_API", "x-conn-debug-api", &conn_debug_api},
+    // The argument's spelling is what command lines in the field use.
+    {debug_option("x-conn-debug-security"), "conn-debug-security", "-conn-debug-securiry",
+     "VTRX_CONN_DEBUG_SECURITY", &conn_debug_security},
+    {debug_option("x-conn-debug-api"), "conn-debug-api", "-conn-debug-api", "VTRX_CONN_DEBUG_API",
+     &conn_debug_api},
 };
 
 std::atomic<int> debug_all_option{unset};
-constexpr Setting debug_all_setting[] = {{.key = "x-conn-debug-all", .value = &debug_all_option}};
+constexpr Setting debug_all_setting[] = {
+    {.option = debug_option("x-conn-debug-all"), .value = &debug_all_option}};
 
 constexpr Setting settings[] = {
-    {.option = "-conn-reuse",
+    {.argument = "-conn-reuse",
      .variable = "VTRX_CONN_REUSEADDR",
      .value = &reuse_address,
      .taken = "common: option conn-reuse set to the value '%d'\n",
      .kind = Setting::yes_no},
-    {.option = "-conn-max-files",
+    {.option = {.lowest = 1},
+     .argument = "-conn-max-files",
      .variable = "VTRX_MAX_FILES",
      .value = &max_files,
-     .lowest = 1,
      .taken = "common: option conn-max-files set to the value '%d'\n",
      .refused = "common: conn-max-files ignored, value '%d' is not positive \n"},
-    {.option = "-enable-memory-pool",
+    {.option = {"enable-memory-pool", a_number},
+     .argument = "-enable-memory-pool",
      .variable = "VTRX_ENABLE_MEMORY_POOL",
-     .key = "enable-memory-pool",
      .use = use_memory_pools},
-    {.key = "conn-request-throttle-limit",
+    {.option = {"conn-request-throttle-limit", a_number, "100"},
      .value = &conn_request_throttle_limit,
      .taken = "setting conn-request-throttle-limit to %d"},
-    {.listed = "send-timeout",
-     .option = "-conn-send-timeout",
+    {.option = {"send-timeout", a_number, "60", 60, 1800},
+     .listed = "send-timeout",
+     .argument = "-conn-send-timeout",
      .variable = "VTRX_CONN_SEND_TIMEOUT",
-     .key = "send-timeout",
      .value = &send_timeout,
-     .lowest = 60,
-     .highest = 1800,
      .taken = "common: option send-timeout is set to the value '%d'\n",
      .refused = "common: send-timeout ignored, value '%d' is out of range <%d-%d>\n"},
-    {.listed = "enable-async-dns",
-     .option = "-enable-async-dns",
+    {.option = {"enable-async-dns", a_number, "0"},
+     .listed = "enable-async-dns",
+     .argument = "-enable-async-dns",
      .variable = "VTRX_ENABLE_ASYNC_DNS",
-     .key = "enable-async-dns",
      .value = &conn_gdns_enabled,
      .taken = "common: option enable-async-dns is set to the value %d\n"},
-    {.listed = "rebind-delay",
-     .option = "-conn-rebind-delay",
+    {.option = {"rebind-delay", a_number, "10", 0, 600},
+     .listed = "rebind-delay",
+     .argument = "-conn-rebind-delay",
      .variable = "VTRX_CONN_REBIND_DELAY",
-     .key = "rebind-delay",
      .value = &rebind_delay,
-     .lowest = 0,
-     .highest = 600,
      .taken = "common: option rebind-delay is set to the value '%d'\n",
      .refused = "common: rebind-delay ignored, value '%d' is out of range <%d-%d>\n",
      .kind = Setting::once},
-    {.listed = "pending-writes",
-     .option = "-penging-writes",  // as the one above
+    {.option = {"pending-writes", a_number, "16", 1, 1024},
+     .listed = "pending-writes",
+     .argument = "-penging-writes",  // as the one above
      .variable = "VTRX_PENDING_WRITES",
-     .key = "pending-writes",
      .value = &pending_writes,
-     .lowest = 1,
-     .highest = 1024,
      .taken = "common: option pending-writes is set to the value '%d'\n",
      .refused = "common: pending-writes ignored, value '%d' is out of range <%d-%d>\n"},
-    {.listed = "enable-ipv6",
-     .option = "-conn-ipv6-on",
+    // Nothing switches it off.
+    {.option = {"enable-ipv6", a_number, "0", 1},
+     .listed = "enable-ipv6",
+     .argument = "-conn-ipv6-on",
      .variable = "VTRX_CONN_IPV6_ON",
-     .key = "enable-ipv6",
      .value = &ipv6,
-     .lowest = 1,  // nothing switches it off
      .taken = "common: option enable-ipv6 is set to the value '%d'\n"},
-    {.option = "-dns-server", .variable = "VTRX_DNS_SERVER", .key = "dns-server", .use = use_name_server},
-    {.listed = "extended_timers_processing_enabled",
-     .option = "-conn-timers-enable-extended-processing",
+    {.option = {"dns-server", "an address"},
+     .argument = "-dns-server",
+     .variable = "VTRX_DNS_SERVER",
+     .use = use_name_server},
+    {.option = {"conn-timers-enable-extended-processing", a_number, "0"},
+     .listed = "extended_timers_processing_enabled",
+     .argument = "-conn-timers-enable-extended-processing",
      .variable = "VTRX_CONN_TIMERS_ENABLE_EXTENDED_PROCESSING",
-     .key = "conn-timers-enable-extended-processing",
      .value = &extended_timers_processing_enabled,
      .kind = Setting::yes_no},
-    {.listed = "break_timers_processing_loop",
-     .option = "-conn-timers-break-processing-loop",
+    {.option = {"conn-timers-break-processing-loop", a_number, "0"},
+     .listed = "break_timers_processing_loop",
+     .argument = "-conn-timers-break-processing-loop",
      .variable = "VTRX_CONN_TIMERS_BREAK_PROCESSING_LOOP",
-     .key = "conn-timers-break-processing-loop",
      .value = &break_timers_processing_loop,
      .kind = Setting::yes_no},
-    {.listed = "warning_timers_processing_timeout_msec",
-     .option = "-conn-timers-warning-processing-timeout",
+    {.option = {"conn-timers-warning-processing-timeout", a_number, "300", 1},
+     .listed = "warning_timers_processing_timeout_msec",
+     .argument = "-conn-timers-warning-processing-timeout",
      .variable = "VTRX_CONN_TIMERS_WARNING_TIMEOUT",
-     .key = "conn-timers-warning-processing-timeout",
      .value = &warning_timers_processing_timeout_msec,
-     .lowest = 1,
      .refused = "common: 'conn-timers-warning-processing-timeout' option ignored, as its new value '%d' is "
                 "negative.\n"},
-    {.option = "-conn-timers-maximum-processing-timeout",
+    {.option = {"conn-timers-maximum-processing-timeout", a_number, "1000", 1},
+     .argument = "-conn-timers-maximum-processing-timeout",
      .variable = "VTRX_CONN_TIMERS_MAXIMUM_PROCESSING_TIMEOUT",
-     .key = "conn-timers-maximum-processing-timeout",
      .value = &maximum_timers_processing_timeout_msec,
-     .lowest = 1,
      .refused = "common: 'conn-timers-maximum-processing-timeout' option ignored, as its new value '%d' is "
                 "negative.\n"},
 };
+
+consteval int default_of(std::string_view option) {
+    const Setting* setting = settings;
+    while (!setting->option.name || setting->option.name != option) setting++;
+    int value = 0;
+    for (const char* digit = setting->option.by_default; *digit; digit++) value = value * 10 + (*digit - '0');
+    return value;
+}
+
+std::atomic<int> ipv6{default_of("enable-ipv6")}, send_timeout{default_of("send-timeout")},
+    rebind_delay{unset}, pending_writes{default_of("pending-writes")};
 
 // Each non-zero number adds its bits to the trace flags.
 constexpr struct {
@@ -223,11 +227,13 @@ void change(const Setting& setting, const char* text, ToldOnce& told) {
     };
     bool found;
     int value = number(text, &found);
-    const bool fits = value >= setting.lowest && value <= setting.highest;
-    if (!fits && setting.refused) return refuse(setting.refused, value, setting.lowest, setting.highest);
+    const auto& [name, form, by_default, lowest, highest, renews] = setting.option;
+    const bool fits = value >= lowest && value <= highest;
+    if (!fits && setting.refused)
+        return refuse(setting.refused, value, static_cast<int>(lowest), static_cast<int>(highest));
     if (setting.use ? !setting.use(text) : !found)
         return refuse("Option '%s' can't have the value '%s', it has to be a number\n",
-                      setting.key ? setting.key : setting.option, text);
+                      name ? name : setting.argument, text);
     if (setting.use || !fits || (setting.kind == Setting::once && *setting.value != unset)) return;
     if (setting.kind == Setting::yes_no) value = value != 0;
     if (setting.taken) comlib_printf(0, setting.taken, value);
@@ -237,7 +243,7 @@ void change(const Setting& setting, const char* text, ToldOnce& told) {
 void read_environment(std::span<const Setting> table, int argc, char** argv) {
     static ToldOnce told;  // each thread that starts the library reads it
     for (const Setting& setting : table)
-        if (const char* text = conn_getenv(argc, argv, setting.variable, setting.option))
+        if (const char* text = conn_getenv(argc, argv, setting.variable, setting.argument))
             change(setting, text, told);
 }
 
@@ -250,8 +256,8 @@ const char* find_option(kv_list* options, const char* section, const char* key) 
 
 void read_options(std::span<const Setting> table, kv_list* options, const char* section, ToldOnce& told) {
     for (const Setting& setting : table)
-        if (const char* text = setting.key ? find_option(options, section, setting.key) : nullptr)
-            change(setting, text, told);
+        if (const char* name = setting.option.name)
+            if (const char* text = find_option(options, section, name)) change(setting, text, told);
 }
 
 void debug_all() {
@@ -268,6 +274,13 @@ std::mutex monitors_lock;
 std::vector<conn_configure_proc> monitors;
 
 }  // namespace
+
+std::atomic<int> conn_gdns_enabled{default_of("enable-async-dns")},
+    conn_request_throttle_limit{default_of("conn-request-throttle-limit")},
+    warning_timers_processing_timeout_msec{default_of("conn-timers-warning-processing-timeout")},
+    maximum_timers_processing_timeout_msec{default_of("conn-timers-maximum-processing-timeout")},
+    break_timers_processing_loop{default_of("conn-timers-break-processing-loop")},
+    extended_timers_processing_enabled{default_of("conn-timers-enable-extended-processing")};
 
 // ---- where settings come from -------------------------------------------------------------------
 
@@ -316,7 +329,7 @@ void conn_configure(const char* app, kv_list* options, kv_list* anex, const void
         conn_trace_flags = debug_all_option == 0 ? +CONN_TRACE_ERROR : trace_flags_at_start;
     conn_update_trace_flags();
 
-    conn_request_throttle_limit = default_throttle_limit;
+    conn_request_throttle_limit = default_of("conn-request-throttle-limit");
     read_options(settings, options, "common", told);
 
     kv_list* filter[] = {nullptr, nullptr};
@@ -331,13 +344,13 @@ void conn_configure(const char* app, kv_list* options, kv_list* anex, const void
     print_if_debugging("");
 }
 
-std::vector<std::string_view> conn_option_names(std::string_view section) {
+std::vector<Option> conn_options(std::string_view section) {
     const bool is_log = section == "log";
-    std::vector<std::string_view> names;
+    std::vector<Option> all;
     for (const Setting& setting : is_log ? std::span<const Setting>(debug_settings) : settings)
-        if (setting.key) names.push_back(setting.key);
-    if (is_log) names.push_back(debug_all_setting->key);
-    return names;
+        if (setting.option.name) all.push_back(setting.option);
+    if (is_log) all.push_back(debug_all_setting->option);
+    return all;
 }
 
 int conn_register_configre_proc(conn_configure_proc proc) {
@@ -434,7 +447,7 @@ int conn_get_max_timeout() {
     return send_timeout;
 }
 int ConnGetRebindDelay() {
-    return rebind_delay == unset ? 10 : rebind_delay.load();
+    return rebind_delay == unset ? default_of("rebind-delay") : rebind_delay.load();
 }
 int conn_get_max_pending_writes() {
     return pending_writes;

@@ -130,6 +130,8 @@ public:
     int setValue(int number);  // what it is then
     int operator=(int number) { return setValue(number); }
     int getIntValue() const;
+    int least() const { return least_; }
+    int most() const { return most_; }
 
 private:
     const int least_;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cctype>
 #include <cstdlib>
+#include <deque>
 #include <iterator>
 #include <utility>
 
@@ -67,25 +68,38 @@ KVListOwner TarnwickOptions::GetDravelOptions(int database_type) const {
 
 namespace {
 
-constexpr const char* levels[] = {"debug", "verbose"};
-constexpr const char* only_at_start[] = {"polldbthread", "assumesigchldnowait", "hangup_enabled", "hangup_id",
-                                         "hangup_thread_class"};
+constexpr Option levels[] = {{"debug", a_number, "0"}, {"verbose", a_number, "0"}};
+constexpr Option only_at_start[] = {{"polldbthread", on_or_off},
+                                    {"assumesigchldnowait", on_or_off},
+                                    {"hangup_enabled", on_or_off},
+                                    {"hangup_id", "a text"},
+                                    {"hangup_thread_class", a_number}};
 
-class Names : public GPropertyOutStream {
+// A row for each option of a tree.
+class Rows : public GPropertyOutStream {
 public:
-    explicit Names(const GPropertyList& root) : above_(root.getPath().size() + 1) {}
+    explicit Rows(const GPropertyList& root) : above_(root.getPath().size() + 1) { root.write(*this); }
     int writeProperty(const GProperty& property) override {
-        found.push_back(property.getPath().substr(above_));
+        Option row{keep(property.getPath().substr(above_)), "a text", keep(property.getDefaultValue())};
+        if (const auto* number = dynamic_cast<const GIntegerProperty*>(&property)) {
+            row.form = dynamic_cast<const GBooleanProperty*>(number) ? on_or_off : a_number;
+            row.lowest = number->least();
+            row.highest = number->most();
+        }
+        all.push_back(row);
         return 1;
     }
     int writeLink(const GPropertyLink&) override { return 1; }
     int beginList(const GPropertyList&, bool) override { return 1; }
     int endList(const GPropertyList&, bool) override { return 1; }
 
-    std::vector<std::string> found;
+    std::vector<Option> all;
 
 private:
+    const char* keep(std::string text) { return texts_.emplace_back(std::move(text)).c_str(); }
+
     const size_t above_;
+    std::deque<std::string> texts_;
 };
 
 }  // namespace
@@ -96,19 +110,19 @@ void ThreadOptions::load(const TKVList* application, bool is_default) {
     if (!application) return;
     if (!is_default) told_.next_look();
     const TKVList* section = TKVListGetListValueU(application, thread_.getName().c_str());
-    for (const char* level : levels) {
-        const char* value = TKVListGetStringValueU(section, level);
-        if (value) set(level, is_default ? "0" : value);
+    for (const Option& level : levels) {
+        const char* value = TKVListGetStringValueU(section, level.name);
+        if (value) set(level.name, is_default ? level.by_default : value);
     }
     thread_.load(application, is_default);
 }
 
 bool ThreadOptions::set(const std::string& path, const char* value) {
-    const auto is = [&path](const char* name) { return !safe_stricmp(path.c_str(), name); };
+    const auto is = [&path](const Option& option) { return !safe_stricmp(path.c_str(), option.name); };
     if (std::any_of(std::begin(levels), std::end(levels), is)) {
         if (!std::isdigit(static_cast<unsigned char>(*value)) && told_.is_new(path + '=' + value))
             refused_(path, value);
-        if (is("debug"))
+        if (is(levels[0]))
             debug_ = std::atoi(value);
         else
             SetAppVerboseLevel(std::atoi(value));
@@ -125,11 +139,11 @@ void ThreadOptions::onError(GPropertyList& owner, PropertyResult result, const s
     if (told_.is_new(path + '=' + value)) refused_(path, value);
 }
 
-std::vector<std::string> ThreadOptions::names() {
-    const ThreadOptions all(nullptr);
-    Names names(all.thread_);
-    all.thread_.write(names);
-    names.found.insert(names.found.end(), std::begin(levels), std::end(levels));
-    names.found.insert(names.found.end(), std::begin(only_at_start), std::end(only_at_start));
-    return std::move(names.found);
+std::vector<Option> ThreadOptions::rows() {
+    static const Rows tree(ThreadOptions(nullptr).thread_);
+    std::vector<Option> all = tree.all;
+    all.insert(all.end(), std::begin(levels), std::end(levels));
+    all.insert(all.end(), std::begin(only_at_start), std::end(only_at_start));
+    for (Option& option : all) option.renews_database = true;
+    return all;
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "database/options/properties.h"
+#include "foundation/lists/option.h"
 #include "foundation/threads/told_once.h"
 
 // From 1 on the thread logs more of what it does. One level for the process.
@@ -67,7 +68,7 @@ public:
     // Takes what an application's options name, or gives it its default. All else stays.
     void load(const TKVList* application, bool is_default = false);
     bool set(const std::string& path, const char* value);  // false: unknown, or refused
-    static std::vector<std::string> names();  // paths of all that section "TarnwickThread" may have
+    static std::vector<Option> rows();                     // all that section "TarnwickThread" may have
 
     TarnwickOptions& tarnwick() const { return tarnwick_; }
     int debug() const { return debug_; }  // developer's traces up to this level
