@@ -26,6 +26,7 @@
 #include "foundation/messages/GCMessage.h"
 #include "peers/hub_message.h"
 
+using namespace quorvane;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
