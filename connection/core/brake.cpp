@@ -12,12 +12,12 @@ namespace quorvane {
 namespace {
 
 // Who has waited longest for his output is waited for while he takes so much a second, and not far less than
-// the fastest. The turns of those who are held bring less.
-constexpr double slowest = 8'000'000, far_slower = 8;
-constexpr size_t turn = 4096, turns_of_a_beat = 16;
-constexpr size_t bytes_of_a_pass = 1 << 20;  // some milliseconds
-constexpr int look_period = 10;              // milliseconds
-constexpr int64_t longest_pass = 50;         // likewise
+// the fastest.
+constexpr double slowest = 2'000'000, far_slower = 8;
+constexpr size_t turn = 4096, most_turns = 16;  // of a beat
+constexpr size_t bytes_of_a_pass = 1 << 20;     // some milliseconds
+constexpr int look_period = 10;                 // milliseconds
+constexpr int64_t longest_pass = 50;            // likewise
 
 }  // namespace
 
@@ -26,8 +26,12 @@ size_t Brake::used() const {
     return lib_.output_blocks.size() + lib_.held_input;
 }
 
+size_t Brake::reserve() const {
+    return lib_.limits.output / 8;
+}
+
 size_t Brake::near() const {
-    return lib_.limits.output - lib_.limits.output / 8;
+    return lib_.limits.output - reserve();
 }
 
 bool Brake::is_on() const {
@@ -55,10 +59,17 @@ void Brake::hold(FDPort& port) {
     if (ConnProtocol* protocol = port.connection().protocol()) protocol->show_life();
 }
 
-// While it is behind, somebody who gets a turn is held again in each beat.
-void Brake::hold_for_application(FDPort& port) {
+// While it is behind, somebody who gets a turn says so in each beat.
+void Brake::application_is_behind(FDPort& port) {
+    if (!lib_.limits.brake) return;
     application_behind_until_ = clock_ + 2 * beat;
-    hold(port);
+    port.give_turn();
+}
+
+// The fewer, the less room there is: the slowest reader takes less than all of them could bring.
+size_t Brake::turns() const {
+    const size_t room = lib_.limits.output - std::min(used(), lib_.limits.output);
+    return std::min(most_turns, 1 + room / (reserve() / most_turns + 1));
 }
 
 void Brake::begin_pass() {
@@ -69,7 +80,7 @@ void Brake::begin_pass() {
     if (in_turns && lib_.limits.brake) {
         if (clock_ < next_turns_) return;
         next_turns_ = clock_ + beat;
-        count = turns_of_a_beat;
+        count = turns();
     } else if (lib_.limits.brake && used() <= near()) {
         count = 1 + (near() - used()) / OutputBlocks::block_size;
     }

@@ -50,8 +50,8 @@ public:
     Share share(bool has_turn) const;
     // This one has more to say, and waits. To be called last: it may be closed when this returns.
     void hold(FDPort& port);
-    // The application stores what this one sends, and can't keep up.
-    void hold_for_application(FDPort& port);
+    // It stores what this one sends, and can't keep up: the next reading is a turn.
+    void application_is_behind(FDPort& port);
 
     int64_t clock() const { return clock_; }  // milliseconds, without those in which nobody polled
     void begin_pass();                        // lets those go on whose turn it is
@@ -67,7 +67,9 @@ private:
     static constexpr int beat = 10;  // milliseconds between the turns of those who are held
 
     size_t used() const;
+    size_t reserve() const;
     size_t near() const;
+    size_t turns() const;  // in this beat
 
     ConnLib& lib_;
     std::deque<DescriptorId> held_;  // in the order of their turns

@@ -96,24 +96,32 @@ TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
 }
 
-TEST_F(Bursts, WhoHasToWaitGetsHisTurnAndSignsOfLife) {
+TEST_F(Bursts, WhoSendsMuchGetsHisTurnAndSignsOfLifeAndWhoSendsLittleDoesNotWait) {
     stores_slowly = true;
     const std::string message = frame(std::string(1000, 'x')), hello("p2I\0\0\0", 6);
-    Sender senders[20];
-    for (Sender& sender : senders) {
-        sender.peer = join();
-        sender.unsent = hello;
-        for (int i = 0; i < 20; ++i) sender.unsent += message;
-        EXPECT_TRUE(sender.send());
-    }
-    EXPECT_TRUE(poll_until([&] { return received == 1000 * 20 * std::size(senders); }));
-    for (Sender& sender : senders) {
+    const auto sender = [&](int messages) {
+        Sender made{join(), hello};
+        for (int i = 0; i < messages; ++i) made.unsent += message;
+        return made;
+    };
+    Sender small = sender(1);
+    std::vector<Sender> senders;
+    for (int i = 0; i < 20; ++i) senders.push_back(sender(200));
+    EXPECT_TRUE(poll_until([&] {
+        small.send();
+        for (Sender& each : senders) each.send();
+        return received == 1000 * (1 + 200 * senders.size());
+    }));
+    for (Sender& each : senders) {
         std::string answer;
         ASSERT_TRUE(poll_until([&] {
-            answer += sender.peer->read_text();
+            answer += each.peer->read_text();
             return answer.find("p2i") != answer.npos && answer.find("p2P") != answer.npos;
         }));
     }
+    const std::string answer = small.peer->read_text();
+    EXPECT_EQ(answer.size(), hello.size());
+    EXPECT_EQ(answer.substr(0, 3), "p2i");
 }
 
 // At the end of a server what it has not read is lost.

@@ -306,7 +306,7 @@ int FDPort::Control(int command, void* arg, int size) {
         case PORT_GO_ON:
             return CONN_SUCCESS;
         case CONNLIB_HOLD_SENDER:
-            lib().brake.hold_for_application(*this);
+            lib().brake.application_is_behind(*this);
             return CONN_SUCCESS;
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();

@@ -26,10 +26,10 @@ constexpr auto time_to_take_in = 4s;  // what clients had sent before this serve
 // most waits for those who read.
 void set_limits(bool brake) {
     constexpr uint64_t most_output = 512 << 20;
-    static const uint64_t output = std::min(most_output, available_memory() / 2);
+    static const auto output = static_cast<size_t>(std::min(most_output, available_memory() / 2));
     CONNLIB_LIMITS limits = {.message = 16 << 20,
-                             .unfinished = 256 << 20,
-                             .output = static_cast<size_t>(output),
+                             .unfinished = output / 2,
+                             .output = output,
                              .brake = brake,
                              .spare_files = 64,
                              .silent_give_way = true};
