@@ -1,10 +1,10 @@
 #include "database/results.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 
 #include "foundation/lists/xkvlist.h"
+#include "foundation/text/names.h"
 
 using namespace quorvane;
 
@@ -13,8 +13,7 @@ namespace {
 void convert_case(const Handle& handle, char* name) {
     if (handle.name_case == Handle::AsDelivered) return;
     for (; *name; ++name)
-        *name = char(handle.name_case == Handle::Upper ? std::toupper((unsigned char)*name)
-                                                       : std::tolower((unsigned char)*name));
+        *name = handle.name_case == Handle::Upper ? capital_letter(*name) : small_letter(*name);
 }
 
 // Texts with a closing zero each, one behind the other.

@@ -1,7 +1,5 @@
 #include "logging/log_options.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <iterator>
@@ -9,6 +7,7 @@
 #include <system_error>
 
 #include "foundation/memory/allocator.h"
+#include "foundation/text/names.h"
 #include "foundation/text/safe.h"
 
 using quorvane::on_or_off;
@@ -17,11 +16,9 @@ using quorvane::Option;
 const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
                                                   "interaction", "standard", "alarm"};
 
-namespace {
+using quorvane::same_name;
 
-bool same(std::string_view text, std::string_view word) {
-    return text.size() == word.size() && strncasecmp(text.data(), word.data(), word.size()) == 0;
-}
+namespace {
 
 std::string_view trim(std::string_view text) {
     while (text.starts_with(' ')) text.remove_prefix(1);
@@ -33,13 +30,13 @@ std::string_view trim(std::string_view text) {
 uint32_t amount(std::string_view text, std::string_view unit) {
     uint32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    const bool fits = error == std::errc() && same(trim(text.substr(end - text.data())), unit);
+    const bool fits = error == std::errc() && same_name(trim(text.substr(end - text.data())), unit);
     return fits ? value : 0;
 }
 
 bool take_verbose(TLogOptions& options, std::string_view value) {
     const auto* level = std::find_if(std::begin(log_level_names), std::end(log_level_names),
-                                     [value](const char* name) { return same(value, name); });
+                                     [value](const char* name) { return same_name(value, name); });
     if (level == std::end(log_level_names)) return false;
     options.verbose = level == log_level_names ? log_nothing : static_cast<int>(level - log_level_names);
     return true;
@@ -54,7 +51,7 @@ bool take_outputs(TLogOptions& options, std::string_view value) {
         value.remove_prefix(std::min(value.find(','), value.size() - 1) + 1);
         std::string name(word);
         for (const char* known : {"stdout", "stderr", "network"})
-            if (same(word, known)) name = known;
+            if (same_name(word, known)) name = known;
         if (name.empty()) continue;
         int& lowest = options.outputs.try_emplace(name, level).first->second;
         lowest = std::min(lowest, level);
@@ -65,13 +62,13 @@ bool take_outputs(TLogOptions& options, std::string_view value) {
 bool take_segment(TLogOptions& options, std::string_view value) {
     options.segment_hours = amount(value, "hr");
     options.segment_size = std::max(uint64_t{amount(value, "KB")} << 10, uint64_t{amount(value, "MB")} << 20);
-    return options.segment_hours || options.segment_size || same(value, "off");
+    return options.segment_hours || options.segment_size || same_name(value, "off");
 }
 
 bool take_expire(TLogOptions& options, std::string_view value) {
     options.expire_files = amount(value, "");
     options.expire_days = amount(value, "days");
-    return options.expire_files || options.expire_days || same(value, "off");
+    return options.expire_files || options.expire_days || same_name(value, "off");
 }
 
 bool take_buffering(TLogOptions& options, std::string_view value) {
@@ -87,8 +84,8 @@ bool take_spool(TLogOptions& options, std::string_view value) {
 
 template <bool TLogOptions::*choice>
 bool take_choice(TLogOptions& options, std::string_view value, const char* off, const char* on) {
-    options.*choice = same(value, on);
-    return options.*choice || value.empty() || same(value, off);
+    options.*choice = same_name(value, on);
+    return options.*choice || value.empty() || same_name(value, off);
 }
 bool take_time_format(TLogOptions& options, std::string_view value) {
     return take_choice<&TLogOptions::iso_time>(options, value, "time", "iso");

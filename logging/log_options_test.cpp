@@ -1,9 +1,14 @@
 #include "logging/log_options.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <clocale>
 #include <thread>
 
+#include "connection/framing/addp_protocol.h"
+#include "foundation/lists/xkvlist.h"
+#include "foundation/text/safe.h"
 #include "logging/log_lines.h"
 #include "logging/testing.h"
 
@@ -132,6 +137,26 @@ TEST(LogLines, AttachedDataFollows) {
     const std::string text = lines(record);
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 1 + 256 / 16);
     EXPECT_NE(text.find("\n\t000000f0   78 78"), std::string::npos) << text;
+}
+
+// An application may take its user's locale.
+TEST(LogOptions, NamesAndPeriodsAreTheSameInAnyLocale) {
+    for (const char* locale : {"C", "de_DE.UTF-8", "tr_TR.UTF-8"}) {
+        if (!setlocale(LC_ALL, locale)) continue;
+        EXPECT_EQ(safe_stricmp("TIMEOUT", "timeout"), 0) << locale;
+        EXPECT_EQ(read({{"VERBOSE", "INTERACTION"}}).verbose, LOG_MSG_INTERACTION) << locale;
+
+        const XKVListOwner parameters(XKVListCreate());
+        XKVListAddString(parameters.get(), "protocol", "ADDP");
+        XKVListAddString(parameters.get(), "addp-timeout", "2.5");
+        XKVListAddString(parameters.get(), "addp-remote-timeout", "0.5");
+        testing::internal::CaptureStderr();
+        ConnADDPProtocol().Configure(parameters.get());
+        EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                    testing::HasSubstr("local 2500 msec, remote 500 msec"))
+            << locale;
+    }
+    setlocale(LC_ALL, "C");
 }
 
 }  // namespace

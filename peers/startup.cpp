@@ -1,9 +1,11 @@
 #include "peers/startup.h"
 
-#include <strings.h>
-
 #include <cstdio>
 #include <cstdlib>
+
+#include "foundation/text/names.h"
+
+using quorvane::same_name;
 
 namespace {
 
@@ -26,22 +28,22 @@ void copy_text(char (&target)[size], const char* text) {
 
 const TGStartupParseResult* decision_of(const char* word) {
     for (auto& decision : decisions)
-        if (strcasecmp(word, decision.word) == 0) return &decision.result;
+        if (same_name(word, decision.word)) return &decision.result;
     return nullptr;
 }
 
 // Takes the value of an option that has one here. Other options belong to the libraries.
 void take_option(_TGStartupInfo& info, const char* word, const char* value) {
-    if (strcasecmp(word, "-host") == 0) {
+    if (same_name(word, "-host")) {
         copy_text(info.szKestrinHost, value);
         info.iExistsCSHost = 1;
-    } else if (strcasecmp(word, "-port") == 0) {
+    } else if (same_name(word, "-port")) {
         info.iKestrinPort = std::atoi(value);
         info.iExistsCSPort = 1;
-    } else if (strcasecmp(word, "-app") == 0) {
+    } else if (same_name(word, "-app")) {
         copy_text(info.szKestrinAppName, value);
         info.iExistsCSApp = 1;
-    } else if (strcasecmp(word, "-lmspath") == 0) {
+    } else if (same_name(word, "-lmspath")) {
         copy_text(info.szLmsPath, value);
     }
 }

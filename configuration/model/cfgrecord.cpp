@@ -1,9 +1,9 @@
 #include "configuration/model/cfgrecord.h"
 
-#include <strings.h>
-
 #include <array>
 #include <cstddef>
+
+#include "foundation/text/names.h"
 
 namespace quorvane {
 
@@ -93,8 +93,7 @@ const Record* find_record(Family family, int id) {
 
 const Field* find_field(const Record& record, std::string_view name) {
     for (const Field& field : record.fields)
-        if (std::strlen(field.name) == name.size() && !strncasecmp(field.name, name.data(), name.size()))
-            return &field;
+        if (same_name(field.name, name)) return &field;
     return nullptr;
 }
 

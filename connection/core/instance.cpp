@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "foundation/text/names.h"
 
 using namespace quorvane;
 
@@ -92,7 +93,7 @@ const char* ConnGetOption(const CONN_CREATE* info, const char* name, const char*
 
 int ConnProviderByName(const char* name) {
     for (const ProviderName& each : providers)
-        if (name && strcasecmp(name, each.name) == 0) return each.id;
+        if (name && same_name(name, each.name)) return each.id;
     return CONN_PROVIDER_DEFAULT;
 }
 

@@ -12,7 +12,9 @@
 #include "connection/core/fd_port.h"
 #include "connection/handles.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/lists/xkvlist_record.h"
 #include "foundation/memory/allocator.h"
+#include "foundation/text/names.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/timestr.h"
 #include "foundation/threads/seldom.h"
@@ -55,8 +57,8 @@ bool read_period(XKVList* params, const char* key, int& period) {
     const char* text = XKVListType(pair) == XKVTypeString ? XKVListStringValue(pair) : nullptr;
     float seconds = static_cast<float>(XKVListIntValue(pair));
     if (text && strchr(text, '.')) {
-        char* end;
-        seconds = strtof(text, &end);
+        const char* end;
+        seconds = static_cast<float>(read_float(text, &end));
         if (end == text) {
             conn_error_line("addp: incorrect timeout %s:%s\n", key, text);
             return false;
@@ -98,12 +100,12 @@ int ConnADDPProtocol::Configure(XKVList* params) {
                                : "addp_xconfig: NULL proto params\n");
         return CONN_SUCCESS;
     }
-    if (!strcasecmp(name, "default") || !strcasecmp(name, "simple")) {
+    if (same_name(name, "default") || same_name(name, "simple")) {
         timer_.stop();
         speaks_first_ = false;
         return CONN_SUCCESS;
     }
-    if (strcasecmp(name, "addp") != 0) {
+    if (!same_name(name, "addp")) {
         if (traced_here()) conn_printf("addp_xconfig: unknown protocol name %s\n", name);
         return CONN_SUCCESS;
     }

@@ -11,6 +11,7 @@
 #include "foundation/files/local_configuration.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/memory/allocator.h"
+#include "foundation/text/names.h"
 #include "foundation/text/print_hook.h"
 
 using namespace quorvane;
@@ -162,7 +163,7 @@ int setup_client_protocol_configure(const char* server_name) {
         conn_set_default_protocol(nullptr);
         return 0;
     }
-    if (strcasecmp(name, "addp") != 0) {
+    if (!same_name(name, "addp")) {
         comlib_printf(0, "(setup-client-proto) unknown protocol [%s]\n", name);
         return -1;
     }

@@ -14,6 +14,7 @@
 #include "connection/addresses/address.h"
 #include "connection/resolver/diagnostics.h"
 #include "connection/resolver/records.h"
+#include "foundation/text/names.h"
 
 using namespace quorvane;
 
@@ -31,7 +32,7 @@ void add_domain(const std::string& name, gdns_config* config) {
         return;
     }
     for (const std::string& known : config->domains)
-        if (strcasecmp(known.c_str(), name.c_str()) == 0) return;
+        if (same_name(known, name)) return;
     config->domains.push_back(name);
     gdns_trace("gdns: domain '%s' added", name.c_str());
 }
@@ -66,10 +67,9 @@ int gdns_load_resolv_conf(const char* path, gdns_config* config) {
         std::istringstream words(line);
         std::string keyword, value;
         words >> keyword;
-        const bool is_search = strcasecmp(keyword.c_str(), "search") == 0;
-        if (strcasecmp(keyword.c_str(), "nameserver") == 0 && words >> value)
-            gdns_add_server(value.c_str(), config);
-        if (strcasecmp(keyword.c_str(), "domain") == 0 && words >> value) gdns_add_domain_ex(value, config);
+        const bool is_search = same_name(keyword, "search");
+        if (same_name(keyword, "nameserver") && words >> value) gdns_add_server(value.c_str(), config);
+        if (same_name(keyword, "domain") && words >> value) gdns_add_domain_ex(value, config);
         while (is_search && words >> value) gdns_add_domain_ex(value, config);
     }
     return 0;

@@ -10,6 +10,7 @@
 #include "connection/options.h"
 #include "connection/resolver/diagnostics.h"
 #include "foundation/bytes.h"
+#include "foundation/text/names.h"
 
 using namespace quorvane;
 
@@ -24,10 +25,6 @@ constexpr int abandoned = -1;
 constexpr size_t max_queries = 32768;  // of 65535 ids, so that a free one is soon found
 constexpr size_t max_requesters = INT32_MAX / request_step;
 constexpr size_t max_addresses = 99;
-
-bool same_name(const std::string& a, const std::string& b) {
-    return strcasecmp(a.c_str(), b.c_str()) == 0;
-}
 
 bool is_single_label(const std::string& name) {
     return name.find('.') == std::string::npos;

@@ -10,6 +10,7 @@
 #include "connection/core/layers.h"
 #include "connection/failures.h"
 #include "connection/security/module_loader.h"
+#include "foundation/text/names.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
 #include "foundation/threads/told_once.h"
@@ -58,7 +59,7 @@ SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
                     {"SSLv23", SC_PROTO_SSLv23},
                     {"SSLv3", SC_PROTO_SSLv3}};
     for (const auto& version : versions)
-        if (!strcasecmp(option("sec-protocol"), version.name)) proto = version.proto;
+        if (same_name(option("sec-protocol"), version.name)) proto = version.proto;
 }
 
 CONN_SC_CONFIG SecuritySettings::for_module(ISChannel* parent) const {

@@ -7,6 +7,7 @@
 
 #include "foundation/files/clock.h"
 #include "foundation/memory/allocator.h"
+#include "foundation/text/names.h"
 #include "foundation/text/safe.h"
 #include "foundation/version.h"
 
@@ -44,7 +45,7 @@ char* StringReplace(char** ppszOld, const char* psz) {
 }
 
 int StringICompare(const char* psz1, const char* psz2) {
-    return psz1 && psz2 ? strcasecmp(psz1, psz2) : -1;
+    return psz1 && psz2 ? quorvane::compare_names(psz1, psz2) : -1;
 }
 
 char* StringSplit(char* psz, char SplitChar) {

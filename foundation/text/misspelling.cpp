@@ -1,17 +1,16 @@
 #include "foundation/text/misspelling.h"
 
 #include <algorithm>
-#include <cctype>
 #include <numeric>
 #include <utility>
 #include <vector>
 
+#include "foundation/text/names.h"
+
 namespace quorvane {
 
 size_t letters_apart(std::string_view one, std::string_view other) {
-    const auto same = [](char a, char b) {
-        return std::tolower(static_cast<unsigned char>(a)) == std::tolower(static_cast<unsigned char>(b));
-    };
+    const auto same = [](char a, char b) { return small_letter(a) == small_letter(b); };
     // From what is read of `one` to each beginning of `other`.
     std::vector<size_t> apart(other.size() + 1);
     std::iota(apart.begin(), apart.end(), size_t{0});

@@ -8,11 +8,11 @@
 #include <string>
 #include <string_view>
 
-namespace {
+#include "foundation/text/names.h"
 
-char upper(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
+using namespace quorvane;
+
+namespace {
 
 // The order of two texts of which one or both are missing.
 template <class Compare>
@@ -32,7 +32,7 @@ int safe_strcmp(const char* s1, const char* s2) {
     return compare_nullable(s1, s2, strcmp);
 }
 int safe_stricmp(const char* s1, const char* s2) {
-    return compare_nullable(s1, s2, strcasecmp);
+    return compare_nullable(s1, s2, compare_names);
 }
 
 char* safe_strcpy(char* s1, const char* s2) {
@@ -62,13 +62,13 @@ const char* safe_strchr(const char* s, int c) {
 const char* safe_stristr(const char* s, const char* sub_s) {
     if (!s || !sub_s) return nullptr;
     const char* end = strend(s);
-    const char* found =
-        std::search(s, end, sub_s, strend(sub_s), [](char a, char b) { return upper(a) == upper(b); });
+    const char* found = std::search(s, end, sub_s, strend(sub_s),
+                                    [](char a, char b) { return small_letter(a) == small_letter(b); });
     return found == end && *sub_s ? nullptr : found;
 }
 
 char* safe_strtoupper(char* s) {
-    for (char* at = s; at && *at; at++) *at = upper(*at);
+    for (char* at = s; at && *at; at++) *at = capital_letter(*at);
     return s;
 }
 
@@ -145,7 +145,7 @@ long long safe_strtoll(const char* nptr, int base) {
 
     unsigned long long value = 0;
     for (;; nptr++) {
-        const char digit = upper(*nptr);
+        const char digit = capital_letter(*nptr);
         if (digit >= '0' && digit <= '9')
             value = value * base + (digit - '0');
         else if (base == 16 && digit >= 'A' && digit <= 'F')
