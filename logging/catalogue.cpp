@@ -1,7 +1,5 @@
 #include "logging/catalogue.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
@@ -12,6 +10,7 @@
 #include "foundation/files/files.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/text/gprintf.h"
+#include "foundation/text/names.h"
 #include "foundation/text/safe.h"
 #include "logging/log_record.h"
 #include "logging/trouble.h"
@@ -20,11 +19,9 @@ namespace quorvane {
 
 namespace {
 
-constexpr std::string_view built_in_files[] = {
+constexpr std::string_view built_in_file =
 #include "common.lms.inc"
-    ,
-#include "CFGQuorvane.lms.inc"
-};
+    ;
 
 constexpr size_t checksum_digits = 8;
 
@@ -70,13 +67,13 @@ bool LogEvent::takes_arguments_of(const char* other_format) const {
 const LogCatalogue& LogCatalogue::built_in() {
     static const LogCatalogue catalogue = [] {
         LogCatalogue events;
-        for (std::string_view file : built_in_files) events.add(file, "built-in catalogue", nullptr);
+        events.add(built_in_file, "built-in catalogue", nullptr);
         return events;
     }();
     return catalogue;
 }
 
-void LogCatalogue::load(const std::string& file, const char* lowest_version) {
+void LogCatalogue::load(const std::string& file, const char* lowest_version, RefusedEvent refused) {
     const auto content = read_whole_file(file);
     if (!content) {
         tell_log_trouble("%s cannot be read", file.c_str());
@@ -84,32 +81,48 @@ void LogCatalogue::load(const std::string& file, const char* lowest_version) {
     }
     char checksum[checksum_digits + 1];
     std::snprintf(checksum, sizeof checksum, "%08X", fget_crc(file.c_str(), checksum_digits));
-    if (strncasecmp(content->c_str(), checksum, checksum_digits) != 0) {
+    if (!same_name(std::string_view(*content).substr(0, checksum_digits), checksum)) {
         tell_log_trouble("%s is ignored: it begins with %.8s, but its checksum is %s", file.c_str(),
                          content->c_str(), checksum);
-        return;
+        return refuse(*content, refused);
     }
-    add(*content, file, lowest_version);
+    add(*content, file, lowest_version, refused);
 }
 
-void LogCatalogue::add(std::string_view content, const std::string& file, const char* lowest_version) {
+void LogCatalogue::add(std::string_view content, const std::string& file, const char* lowest_version,
+                       RefusedEvent refused) {
     next_line(content);
     const auto head = split(next_line(content), '|');
     if (head.size() != 3 || head[0] != "LMS") {
         tell_log_trouble("%s is ignored: its second line is not LMS|name|version", file.c_str());
-        return;
+        return refuse(content, refused);
     }
     const std::string version(head[2]);
     if (lowest_version && cmp_versions(version.c_str(), lowest_version) < 0) {
         tell_log_trouble("%s is ignored: its version is %s, and %s is needed", file.c_str(), version.c_str(),
                          lowest_version);
-        return;
+        return refuse(content, refused);
     }
     for (int line_number = 3; !content.empty(); line_number++) {
         const std::string_view line = next_line(content);
         if (line.empty()) continue;
-        if (const char* wrong = add_event(line))
+        if (const char* wrong = add_event(line)) {
             tell_log_trouble("%s, line %d is ignored: %s", file.c_str(), line_number, wrong);
+            refuse(line, refused);
+        }
+    }
+}
+
+void LogCatalogue::refuse(std::string_view lines, RefusedEvent refused) {
+    if (refused == RefusedEvent::keeps_text) return;
+    while (!lines.empty()) {
+        const std::string_view line = next_line(lines);
+        const auto id = number(line.substr(0, line.find_first_of("|:")));
+        const auto event = id ? events_.find(*id) : events_.end();
+        if (event == events_.end()) continue;
+        event->second.id = *id;
+        event->second.priority = std::max<int>(event->second.priority, LOG_MSG_ERROR);
+        event->second.format = "Event " + std::to_string(*id) + ", whose text was refused";
     }
 }
 

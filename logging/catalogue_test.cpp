@@ -2,10 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <fstream>
 
-#include "foundation/files/files.h"
 #include "logging/log_record.h"
 #include "logging/testing.h"
 
@@ -78,38 +76,46 @@ TEST(Catalogue, AnEventKeepsItsArguments) {
         {"5|2|X|text|1|2", false},
         {"", true},
     };
+    LogCatalogue known = LogCatalogue::built_in();
+    known.add(program_events, "list", nullptr);
     for (const auto& [line, good] : cases) {
-        LogCatalogue events = LogCatalogue::built_in();
+        LogCatalogue events = known;
         testing::internal::CaptureStderr();
         events.add(std::string("\nLMS|a|1\n") + line, "a.lms", nullptr);
         EXPECT_EQ(testing::internal::GetCapturedStderr() == "", good) << line;
-        EXPECT_EQ(events.size(), LogCatalogue::built_in().size());
+        EXPECT_EQ(events.size(), known.size());
         EXPECT_EQ(events.find(13001)->category, log_category_local) << "what loops must not start to";
     }
 }
 
-// The files with their right checksums hold all events that the system's programs log.
-TEST(Catalogue, BuiltInFilesAreWhole) {
-    const std::string folder = CATALOGUE_FOLDER;
-    for (const char* name : {"common.lms", "CFGQuorvane.lms"}) {
-        const auto content = read_whole_file(folder + name);
-        ASSERT_TRUE(content);
-        char checksum[9];
-        snprintf(checksum, sizeof checksum, "%08X", fget_crc((folder + name).c_str(), 8));
-        EXPECT_EQ(content->substr(0, 8), checksum) << name << " must begin with the second";
+TEST(Catalogue, AnEventNeverGetsArgumentsOfAnother) {
+    const char* const text = "Event 5061, whose text was refused";
+    const std::string head = "\nLMS|a|8.5\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {head + "5061|4|X|My number is %d", text},       {head + "5061:7|6|X|A wrong level", text},
+        {head + "5061|4|X|My number is %q", text},       {head + "5061|4|X|Ready", "Ready"},
+        {"\nLMS|a|6.0\n5061|4|X|My number is %d", text}, {"\nno head\n5061|4|X|My number is %d", text},
+    };
+    LogCatalogue present;
+    present.add(head + "5061|2|X|Of %s|1", "list", nullptr);
+    for (const auto& [lines, logged] : cases) {
+        LogCatalogue events = lines.ends_with("Ready") ? LogCatalogue::built_in() : present;
+        testing::internal::CaptureStderr();
+        events.add(lines, "a.lms", "7.0", RefusedEvent::shows_number);
+        testing::internal::GetCapturedStderr();
+        EXPECT_EQ(events.find(5061)->format, logged) << lines;
+        EXPECT_EQ(events.find(5061)->priority, LOG_MSG_ERROR);
+        EXPECT_EQ(events.find(5061)->id, 5061);
     }
-    const int ids[] = {2110,  8105,  8106,
-                       1000,  2001,  2002,  2003,  2005,  2024,  2107,  2108,  2109,  3007,  4003,  4004,
-                       4105,  4106,  4107,  4500,  4501,  4502,  4503,  4504,  4505,  4520,  4524,  4526,
-                       4560,  4562,  5020,  5021,  5022,  5023,  5024,  5060,  5061,  5063,  6053,  6082,
-                       7002,  7041,  8103,  8104,  10727, 10734, 10736, 10737, 10739, 10741, 10743, 10745,
-                       10749, 10750, 10053, 10054, 10055, 11000, 11001, 11050, 11051, 11003, 11004, 11005, 11006,
-                       11007, 11008, 11009, 11010, 11011, 11012, 11013, 11014, 11015, 11016, 11020, 11021,
-                       11052, 11053, 12002, 12003, 12004, 12005, 12006, 12007, 12010, 12011, 12012, 13000,
-                       13001, 13002, 13004, 14000, 20054, 20055, 22000, 23000, 23001, 23002, 23003, 23004,
-                       23005, 23006, 23010, 24000, 24001};
-    for (int id : ids) EXPECT_NE(LogCatalogue::built_in().find(id), nullptr) << id;
-    EXPECT_EQ(LogCatalogue::built_in().size(), std::size(ids));
+}
+
+TEST(Catalogue, TheCommonFileIsWhole) {
+    expect_whole_message_file(
+        CATALOGUE_FOLDER "common.lms",
+        {1000, 2001,  2002,  2003,  2005,  2024,  2107,  2108,  2109,  2110,  3007,  4003, 4004, 4105,
+         4106, 4107,  4500,  4501,  4502,  4503,  4504,  4505,  4520,  4524,  4526,  4560, 4562, 5020,
+         5021, 5022,  5023,  5024,  5060,  5061,  5063,  6053,  6082,  7002,  7041,  8103, 8104, 8105,
+         8106, 10727, 10734, 10736, 10737, 10739, 10741, 10743, 10745, 10749, 10750, 12012});
 }
 
 }  // namespace

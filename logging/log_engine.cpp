@@ -33,13 +33,14 @@ std::string host_name() {
     return name;
 }
 
-void load_message_file(LogCatalogue& catalogue, const char* file, const char* lowest_version) {
+void load_message_file(LogCatalogue& catalogue, const char* file, const char* lowest_version,
+                       RefusedEvent refused) {
     if (!file) return;
     const char* slash = strrchr(file, '/');
     const std::string name = slash ? slash + 1 : file;  // it must not lead to another folder
     const std::string folder = g_startup_info().szLmsPath;
     for (const std::string& path : {folder.empty() ? name : folder + '/' + name, name})
-        if (fexists(path.c_str()) == 0) return catalogue.load(path, lowest_version);
+        if (fexists(path.c_str()) == 0) return catalogue.load(path, lowest_version, refused);
 }
 
 }  // namespace
@@ -47,10 +48,12 @@ void load_message_file(LogCatalogue& catalogue, const char* file, const char* lo
 // ---- configuration ----------------------------------------------------------------------------------------
 
 TLogServer::TLogServer(const CfgApplication& application, const TLogCluster* hubs, const char* message_file,
-                       const char* common_version, const char* application_version)
+                       const char* common_version, const char* application_version, const char* events)
     : catalogue_(LogCatalogue::built_in()) {
-    load_message_file(catalogue_, "common.lms", common_version);
-    load_message_file(catalogue_, message_file, application_version);
+    if (events) catalogue_.add(events, "list of events", nullptr, RefusedEvent::shows_number);
+    load_message_file(catalogue_, "common.lms", common_version, RefusedEvent::keeps_text);
+    load_message_file(catalogue_, message_file, application_version,
+                      events ? RefusedEvent::keeps_text : RefusedEvent::shows_number);
     take_application(&application, hubs);
     read_options(true);
 }

@@ -26,7 +26,7 @@ class TLogServer final : public IGUnknown {
 public:
     // The catalogue files lie in the folder that -lmspath names, else in the working directory.
     TLogServer(const CfgApplication& application, const TLogCluster* hubs, const char* message_file,
-               const char* common_version, const char* application_version);
+               const char* common_version, const char* application_version, const char* events);
 
     GS_RESULT QueryInterface(const _G_UUID& riid, void** ppvObject) override;
     GS_REFCOUNT AddRef() override { return ++references_; }

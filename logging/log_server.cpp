@@ -66,11 +66,12 @@ CGLogServer::~CGLogServer() {
 }
 
 long CGLogServer::open(const _CfgApplication* application, const TLogCluster* cluster,
-                       const char* messageFile, const char* commonVersion, const char* appVersion) {
+                       const char* messageFile, const char* commonVersion, const char* appVersion,
+                       const char* events) {
     if (!application) return log_bad_argument;
     disconnect();
     gservice::smart_ptr<TLogServer> log(
-        new TLogServer(*application, cluster, messageFile, commonVersion, appVersion));
+        new TLogServer(*application, cluster, messageFile, commonVersion, appVersion, events));
     const GHANDLE handle = AllocHandle(log);
     if (handle == -1) return log_bad_argument;
     set_handler(reinterpret_cast<TLogServerHandle>(static_cast<intptr_t>(handle)));

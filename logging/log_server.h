@@ -1,6 +1,16 @@
-// A program's log: numbered events, whose texts and levels stand in catalogues, and debug text, written to
-// the outputs that section "log" of the application's options names. Any thread may log. An event below the
-// level asked for costs one look-up.
+// A program's log: numbered events and debug text, written to the outputs that section "log" of the
+// application's options names. Any thread may log. An event below the level asked for costs one look-up.
+//
+// The texts and levels of events stand in message files: common.lms has those that the libraries log, and an
+// application has a file of its own, with numbers that common.lms doesn't use.
+//
+//   6F492BE0                                       checksum of all that follows
+//   LMS|name|version
+//   id[:id to show]|level|name|format[|category]   one event a line; the level is a TLogPriority
+//
+// A file with a wrong checksum is left out, and standard error names the right one.
+//
+// The libraries log through a function that the program supplies: logMessageL, in peers/startup.h.
 #pragma once
 
 #include <cstdarg>
@@ -17,8 +27,8 @@ using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones
 int logMessage(TLogServerHandle handle, int id, ...);
 int logSetSegmentHeader(TLogServerHandle handle, const char* text);  // no handle: of every log
 
-// Whether the event that is built in with this id takes the same kinds of argument as this format. Whoever
-// receives an id with a format and arguments from elsewhere asks before logging the event.
+// Whether the event that the libraries log under this id takes the same kinds of argument as this format.
+// Whoever receives an id with a format and arguments from elsewhere asks before logging the event.
 bool logFormatFits(int id, const char* format);
 
 class CGLogServer : public GTServer<TLogServerHandle, int> {
@@ -27,9 +37,11 @@ public:
     ~CGLogServer() override;
 
     // Opens the log with the application's name, type and options, its message file and the lowest versions
-    // that the common message file and this one must have. 0 on success.
+    // that the common message file and this one must have. A program that brings its events along, in the
+    // form of such a file but with any first line, needs no file: that only changes their texts. 0 on
+    // success.
     long open(const _CfgApplication* application, const TLogCluster* cluster, const char* messageFile,
-              const char* commonVersion, const char* appVersion);
+              const char* commonVersion, const char* appVersion, const char* events = nullptr);
     long configure(const _CfgApplication* application, const TLogCluster* cluster);
     long reconfigure(const _CfgDeltaApplication* delta);
 

@@ -68,7 +68,8 @@ std::string texts(const std::string& log) {
 }
 
 int open(CGLogServer& log, const Application& application) {
-    return static_cast<int>(log.open(application.object, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000"));
+    return static_cast<int>(
+        log.open(application.object, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", program_events));
 }
 
 TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
@@ -160,7 +161,8 @@ TEST(LogServer, TakesTextsFromTheMessageFileInItsFolder) {
     std::filesystem::copy(CATALOGUE_FOLDER "corpus/catalogue_fuzz/example", folder.path + "CFGQuorvane.lms");
     std::filesystem::current_path(folder.path);
     CGLogServer log;
-    log.open(Application().object, nullptr, "/elsewhere/CFGQuorvane.lms", "7.0.000", "7.0.000");
+    log.open(Application().object, nullptr, "/elsewhere/CFGQuorvane.lms", "7.0.000", "7.0.000",
+             program_events);
     std::filesystem::current_path(before);
     log.configure(Application({{"verbose", "trace"}, {"trace", folder.path + "a"}}).object, nullptr);
     log.message(90001, "A");

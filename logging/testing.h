@@ -1,13 +1,17 @@
 // For tests: a folder of their own, and records.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <string>
 #include <vector>
 
+#include "foundation/files/files.h"
 #include "foundation/files/whole_file.h"
 #include "foundation/testing.h"
+#include "logging/catalogue.h"
 #include "logging/log_record.h"
 #include "logging/log_server.h"
 
@@ -32,6 +36,27 @@ struct TestFolder {
         return all;
     }
 };
+
+// A program's own events.
+constexpr char program_events[] =
+    "\nLMS|program|8.5.100\n"
+    "12002|4|VTRX_12002|Message from client %d cannot be read, %lu bytes|1\n"
+    "12003|4|VTRX_12003|Registration of client %d cannot be answered\n"
+    "13001|4|VTRX_13001|Message %lu, type %d, from client %d not delivered to all|1\n"
+    "23000|1|VTRX_23000|Message %lu, type %d, received from client %d\n"
+    "24000|4|VTRX_24000|Control agent asks for run mode %d\n";
+
+// A message file begins with its right checksum, and holds these events alone.
+inline void expect_whole_message_file(const std::string& path, const std::vector<int>& ids) {
+    char checksum[9];
+    snprintf(checksum, sizeof checksum, "%08X", fget_crc(path.c_str(), 8));
+    ASSERT_EQ(read_whole_file(path).value_or("").substr(0, 8), checksum)
+        << path << " must begin with the second";
+    LogCatalogue events;
+    events.load(path, nullptr);
+    for (int id : ids) EXPECT_NE(events.find(id), nullptr) << id;
+    EXPECT_EQ(events.size(), ids.size());
+}
 
 // The application "hub" starts on "host1", in March 2024.
 inline TLogMessage log_record(const char* text = "Application started", int priority = LOG_MSG_ERROR) {

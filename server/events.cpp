@@ -8,6 +8,14 @@
 #include "peers/hub_message.h"
 #include "peers/startup.h"
 
+namespace {
+
+constexpr char own_events[] =
+#include "CFGQuorvane.lms.inc"
+    ;
+
+}  // namespace
+
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
     return log;
@@ -21,7 +29,7 @@ int CGQVLogSystem::initialize(const char* appName) {
     CfgApplication application{};
     application.name = const_cast<char*>(appName);
     application.type = CFGQuorvane;
-    open(&application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
+    open(&application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", own_events);
     return 0;
 }
 

@@ -38,7 +38,7 @@ void configure(CGLogServer& log, const std::string& options, int hub_port) {
     application->DBID = 112;
     TKVListFree(application->options);
     application->options = TKVListFromString(options.c_str());
-    log.open(application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000");
+    log.open(application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", program_events);
     log.configure(application, hub_at(hub_port).get());
     ConfFreeObject(CFGApplication, application, 0);
 }
