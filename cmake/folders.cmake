@@ -4,26 +4,23 @@
 #   the rest     the library or program of the folder's name
 # A folder inside that has a CMakeLists.txt of its own is a library or program of its own.
 
-option(QUORVANE_FUZZ "build the fuzz targets with libFuzzer (needs clang)" OFF)
-option(QUORVANE_BENCHMARKS "build the benchmarks (needs Google Benchmark)" OFF)
-
-add_compile_options(-Wall -Wextra)
-
-if(BUILD_TESTING)
-    include(GoogleTest)
-    set(INSTALL_GTEST OFF)
-    # Built from its sources, so that the sanitizers and the 32-bit build see it too.
-    add_subdirectory(/usr/src/googletest googletest EXCLUDE_FROM_ALL SYSTEM)
-endif()
-
 # quorvane_library(<name> [USES <libraries>...] [EXCEPT <files>...])
 function(quorvane_library name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;EXCEPT")
     quorvane_sources(sources ${arg_EXCEPT})
     add_library(${name} STATIC ${sources})
-    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+    target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR})
+    target_compile_features(${name} PUBLIC cxx_std_20)
     target_link_libraries(${name} PUBLIC ${arg_USES} Threads::Threads)
     quorvane_tests(${name})
+endfunction()
+
+# quorvane_embed(<target> <file>)   which the target's sources include as a text, <file>.inc
+function(quorvane_embed target file)
+    file(READ ${file} text)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+    file(CONFIGURE OUTPUT ${file}.inc CONTENT "R\"file(@text@)file\"" @ONLY)
+    target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()
 
 # quorvane_program(<name> [USES <libraries>...] [EXCEPT <files>...] [TESTS_BESIDE <command>])
@@ -35,13 +32,13 @@ function(quorvane_program name)
     if(sources)
         # Objects, since libraries also call what a program supplies.
         add_library(${name}_parts OBJECT ${sources})
-        target_include_directories(${name}_parts PUBLIC ${CMAKE_SOURCE_DIR})
+        target_include_directories(${name}_parts PUBLIC ${PROJECT_SOURCE_DIR})
         target_link_libraries(${name}_parts PUBLIC ${arg_USES} Threads::Threads)
         quorvane_tests(${name}_parts ${arg_TESTS_BESIDE})
         set(arg_USES ${name}_parts)
     endif()
     add_executable(${name} main.cpp)
-    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+    target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE ${arg_USES} Threads::Threads)
     quorvane_loads_security_module(${name})
 endfunction()
@@ -90,7 +87,7 @@ function(quorvane_tests library)
         if(QUORVANE_FUZZ)
             target_link_options(${target} PRIVATE -fsanitize=fuzzer)
         else()
-            target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/replay_corpus.cpp)
+            target_sources(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/replay_corpus.cpp)
             add_test(NAME ${target} COMMAND ${target} ${CMAKE_CURRENT_SOURCE_DIR}/corpus/${target})
         endif()
     endforeach()
@@ -112,7 +109,7 @@ endfunction()
 # Builds the security module too, and lets the program find it when it runs from the build tree.
 function(quorvane_loads_security_module program)
     add_dependencies(${program} krellis_openssl_64)
-    set_property(TARGET ${program} APPEND PROPERTY BUILD_RPATH ${CMAKE_BINARY_DIR}/security_module)
+    set_property(TARGET ${program} APPEND PROPERTY BUILD_RPATH ${PROJECT_BINARY_DIR}/security_module)
     # Old-style, as only that kind of path is searched when a sanitizer makes the call that loads the library.
     target_link_options(${program} PRIVATE -Wl,--disable-new-dtags)
 endfunction()

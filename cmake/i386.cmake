@@ -1,8 +1,8 @@
 # The 32-bit build: the machine's own headers, and i386 libraries that lie in the build folder.
-set(packages ${CMAKE_BINARY_DIR}/packages)
+set(packages ${PROJECT_BINARY_DIR}/packages)
 if(NOT EXISTS ${packages})
     message(STATUS "Downloading i386 libraries")
-    execute_process(COMMAND ${CMAKE_SOURCE_DIR}/cmake/i386_packages.sh ${packages} COMMAND_ERROR_IS_FATAL ANY)
+    execute_process(COMMAND ${PROJECT_SOURCE_DIR}/cmake/i386_packages.sh ${packages} COMMAND_ERROR_IS_FATAL ANY)
 endif()
 
 set(libraries ${packages}/usr/lib/i386-linux-gnu)
