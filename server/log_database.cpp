@@ -122,6 +122,7 @@ private:
     bool is_too_late() override { return must_end() && Clock::now() >= end_; }
 
     LogQueue queue_, set_aside_;
+    bool is_tidy_ = true;  // both
     CGQVFilterManager filter_;
     LogWriter writer_;
 
@@ -166,9 +167,8 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabase
 }
 
 void LogDatabase::Thread::poll(int milliseconds) {
-    Loop::current()->poll(std::min(milliseconds, longest_poll));
-    queue_.tidy();
-    set_aside_.tidy();
+    Loop::current()->poll(is_tidy_ ? std::min(milliseconds, longest_poll) : 0);
+    is_tidy_ = queue_.tidy() & set_aside_.tidy();
     if (Clock::now() < next_limit_) return;
     const auto is_within_limits = [this](LogQueue& queue) {
         return queue.limit(options_["log-queue-size"], options_["log-queue-exp-time"]);

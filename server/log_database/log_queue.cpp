@@ -21,6 +21,7 @@ using namespace std::chrono_literals;
 
 constexpr auto look_period = 100ms;  // for memory to give back: the next burst may follow soon
 constexpr auto look_time = 20ms;     // each time, for the files of earlier runs
+constexpr auto write_time = 20ms;    // likewise, for new ones
 constexpr auto retry_time = 1s;
 constexpr auto report_delay = 1s, report_period = 60s;  // losses seldom come alone
 
@@ -265,7 +266,7 @@ static const char* reason_of(int error) {
     return error == EWOULDBLOCK ? "another process uses the files of this application" : strerror(error);
 }
 
-void LogQueue::tidy() {
+bool LogQueue::tidy() {
     const auto now = Clock::now();
     if (now >= next_report_) tell_losses();
     if (now >= next_look_) {
@@ -273,19 +274,21 @@ void LogQueue::tidy() {
         newest_.give_back_memory();
         look_through_files(now + look_time);
     }
-    if (now < next_try_ || !is_due(now)) return;
-    can_write_ = write_all();
+    if (now < next_try_ || !is_due(now)) return true;
+    can_write_ = write_all(now + write_time);
     if (can_write_) {
         is_told_ = false;
-    } else {
-        if (!std::exchange(is_told_, true)) events().message(11003, reason_of(errno));
-        next_try_ = now + retry_time;
+        return !is_due(now);
     }
+    const int error = errno;
+    if (!std::exchange(is_told_, true) && full_disk_.happened()) events().message(11003, reason_of(error));
+    next_try_ = now + retry_time;
+    return true;
 }
 
-// In their order. False, with errno set, when one can't be written: then it stays in memory, like all behind
-// it.
-bool LogQueue::write_all() {
+// In their order, until then. False, with errno set, when one can't be written: it stays in memory, like all
+// behind it.
+bool LogQueue::write_all(Clock::time_point end) {
     size_t older = 0;
     for (LogBatch& batch : taken_) {
         if (!batch.file && !is_abandoned_) {
@@ -297,7 +300,7 @@ bool LogQueue::write_all() {
         }
         older++;
     }
-    for (Chunk chunk; !is_abandoned_ && newest_.take(chunk);) {
+    for (Chunk chunk; !is_abandoned_ && Clock::now() < end && newest_.take(chunk);) {
         note_unsaved(chunk.count);
         const bool is_written = write(chunk);
         const int error = errno;

@@ -63,8 +63,9 @@ public:
     void postpone(const LogBatch& batch);  // behind all others
 
     // Moves to files what has waited for a second, or all when it is too much for memory, and tells what was
-    // lost. To be called several times a second.
-    void tidy();
+    // lost. To be called several times a second. False: records come as fast as files take them, and the next
+    // call should follow once the writer has seen to the database.
+    bool tidy();
     // Drops the oldest records above a number, and those older than some seconds; 0: no limit. Where many
     // wait, it takes several calls, so that others aren't kept waiting; false: this wasn't the last one.
     bool limit(unsigned long most, unsigned long seconds);
@@ -98,7 +99,7 @@ private:
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course);
 
     bool is_due(Clock::time_point now);
-    bool write_all();
+    bool write_all(Clock::time_point end = Clock::time_point::max());
     bool write(const Chunk& chunk);
     std::optional<std::string> read(const quorvane::SpoolFile*& file);
     void mend(const quorvane::SpoolFile*& file, const std::string& records, const std::string& damage);
@@ -121,7 +122,8 @@ private:
     quorvane::Seldom damage_{100};  // is told for each file
     Clock::time_point next_try_;    // to write a file, after one couldn't be written
     std::atomic<bool> can_write_ = true;
-    bool is_told_ = false;
+    bool is_told_ = false;        // since one could be written
+    quorvane::Seldom full_disk_;  // which has room now and then, as the database takes records
     int claim_error_ = 0;
     std::atomic<size_t> unsaved_ = 0;  // records that were taken from memory, and are in no file
     std::atomic<bool> is_abandoned_ = false;

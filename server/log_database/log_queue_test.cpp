@@ -4,9 +4,11 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <optional>
+#include <thread>
 
 #include "foundation/containers/spool_file.h"
 #include "foundation/files/whole_file.h"
@@ -117,6 +119,19 @@ TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
     EXPECT_EQ(files(), 3U);
     add(queue, "last");
     EXPECT_THAT(drain(queue), ElementsAre("first", large, large, "last"));
+}
+
+TEST_F(WaitingRecords, LeaveTheWriterTimeForTheDatabaseHoweverFastTheyCome) {
+    LogQueue queue(name);
+    std::atomic<bool> is_over = false;
+    std::thread listener([&] {
+        for (const string record(1'000'000, 'x'); !is_over;) add(queue, record);
+    });
+    while (queue.tidy()) continue;  // it returns, and asks for another call
+    is_over = true;
+    listener.join();
+    while (!queue.tidy()) continue;
+    EXPECT_GT(files(), 1U);
 }
 
 TEST_F(WaitingRecords, StayInMemoryWhenNoFileCanBeWritten) {

@@ -8,8 +8,8 @@
 #include <optional>
 
 // Our own, for schema 7.0: eight digits of the clock's second, four of a counter, and the last four of our
-// DBID. They never run ahead of the clock, so that a restart doesn't repeat them; only when it is set back by more
-// than a minute, nobody waits for it.
+// DBID. They never run ahead of the clock, so that a restart doesn't repeat them; only when it is set back by
+// more than a minute, nobody waits for it.
 class ClockIds {
 public:
     ClockIds(unsigned long dbid, time_t now) : dbid_(dbid % 10000), second_(now) {}
