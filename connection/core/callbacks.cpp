@@ -151,6 +151,7 @@ int ConnLib::poll_application(PORT_SCAN_ARGS& scan) {
         if (only_looks) {
             if (is_ready(scan)) return CONN_SUCCESS;
         } else {
+            called = untold.go_on_inside(scan);
             const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : untold.size();
             for (size_t i = 0; i < most && !leaving_ && tell(untold.take(scan), &scan); ++i) ++called;
         }

@@ -179,8 +179,8 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
         if (const int result = poll_once(scan, left, busy); result >= CONN_ERROR_INIT) return result;
         if (busy || scan.nRequests) return CONN_SUCCESS;
-        const bool has_time = g_clock64() < end;
-        if (!has_time || (!scan.handle && !scan.filter)) return CONN_TIME_PASSED;
+        const bool looks_at_some = scan.handle || scan.filter;
+        if (!looks_at_some || g_clock64() >= end) return CONN_TIME_PASSED;
     }
 }
 
@@ -191,6 +191,7 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     brake.begin_pass();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
+        busy = untold.go_on_inside(scan);
         // What another thread has left for this one.
         for (size_t left = networked_ ? 0 : untold.size(); left && !leaving_; --left)
             busy |= tell(untold.take(scan), &scan);

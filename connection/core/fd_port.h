@@ -82,7 +82,8 @@ public:
 
     int fd() const { return descriptor_ ? descriptor_->fd() : -1; }
     const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }
-    int interest() const { return interest_; }
+    // An accepted connection is read once event 1 has been told, unless the callback for that polls it.
+    int interest() const { return state_ == PORT_STATE_CONNECTED ? interest_ | READABLE : interest_; }
     bool hears() const { return !pauses_ && !deaf_; }
     int last_error() const { return last_error_; }  // of the system, when a connect failed
     void tell_high_water() { notify(CONN_EVENT_HIGH_WATER, nullptr, output_size()); }

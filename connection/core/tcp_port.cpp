@@ -234,7 +234,10 @@ const char* FDTCPPort::why_full(int accepted) const {
 
 // False: no more for now.
 bool FDTCPPort::accept_one() {
-    int accepted = accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    sockaddr_storage peer{};
+    socklen_t peer_size = sizeof peer;
+    int accepted =
+        accept4(fd(), reinterpret_cast<sockaddr*>(&peer), &peer_size, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (accepted < 0) {
         if (errno == EAGAIN) return false;
         if (traced(CONN_TRACE_OPEN)) conn_printf("could not accept connection %d,%d\n", fd(), errno);
@@ -274,6 +277,7 @@ bool FDTCPPort::accept_one() {
     port.set_state(PORT_STATE_ACCEPTING);
     CONN_ADDRESS pair[2];
     port.address_pair(pair);
+    ConnInitSocketAddress(&pair[1], &peer, static_cast<int>(peer_size));  // also of one who has left by now
     port.notify(CONN_EVENT_ACCEPTED, nullptr, 0, pair);
     if (port.in_use() && port.GetState() == PORT_STATE_CONNECTED) port.wait_for(READABLE);
     if (port.in_use()) port.lib().strangers.accepted(port.fd());

@@ -170,6 +170,44 @@ const Story stories[] = {
      },
      "s0 s1 s4=x"},
 
+    {"ACallbackMayWaitForTheFirstWordsOfWhoCame",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event != CONN_EVENT_ACCEPTED) return;
+             for (Patience patience(30'000); !a.story.ends_with("=x") && !patience.is_over();)
+                 ConnPollConnection(event.handle, CONN_POLL_CONNECTION, 1000, nullptr);
+             a.tell("heard");
+         };
+         const auto peer = a.come_to(server);
+         peer->write("x");
+         a.poll_to("heard");
+     },
+     "s0 s1 s3=x heard"},
+
+    {"ACallbackMayWaitForTheFirstWordsOfItsServer",
+     [](Teller& a) {
+         const auto server = Peer::listening();
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event != CONN_EVENT_CONNECTED) return;
+             for (Patience patience(30'000); !a.story.ends_with("=x") && !patience.is_over();)
+                 ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+             a.tell("heard");
+         };
+         CONN_CREATE info{};
+         info.protoid = CONN_PROTO_TCP;
+         info.flags = CONN_ASYNC;
+         info.cookie = name("c");
+         CONN_ADDRESS address;
+         ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
+         CONN_HANDLE* client = nullptr;
+         EXPECT_LE(ConnConnect(&info, Teller::on_event, &address, &client), CONN_PENDING);
+         const auto peer = server->accepted();
+         peer->write("x");
+         a.poll_to("heard");
+     },
+     "c0 c2 c3=x heard"},
+
     {"KeepAlivesBeforeEvent1AreAnswered",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_SETUP, "s");

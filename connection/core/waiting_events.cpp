@@ -100,6 +100,7 @@ std::list<WaitingEvent> WaitingEvents::take_first(Condition condition) {
     --untold.events;
     untold.input -= taken.front().input;
     if (untold.last == &taken.front()) untold.last = nullptr;
+    being_told_.push_back(&taken.front());
     return taken;
 }
 
@@ -119,11 +120,34 @@ std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
     });
 }
 
-void WaitingEvents::told(const WaitingEvent& event) {
+void WaitingEvents::told(WaitingEvent& event) {
+    std::erase(being_told_, &event);
+    go_on(event);
+}
+
+void WaitingEvents::go_on(WaitingEvent& event) {
     ConnectionPort& port = *event.port;
-    if (port.closed() || !event.input || port.untold.input) return;
+    if (!std::exchange(event.input, 0) || port.closed() || port.untold.input) return;
     port.Control(PORT_GO_ON, nullptr, 0);  // what was read already comes first
     if (!port.closed() && !port.untold.input) port.transport().resume_input(FDPort::UNTOLD);
+}
+
+// As where nothing waits: a client is read from event 2 on, and who was accepted when his callback polls him
+// alone.
+bool WaitingEvents::go_on_inside(const PORT_SCAN_ARGS& scan) {
+    const auto waits_for_more = [&](const WaitingEvent* each) {
+        return each->input && each->asks_how_to_go_on() && each->port->caller == std::this_thread::get_id() &&
+               (each->event.event == CONN_EVENT_CONNECTED || scan.handle == each->port->GetConnHandle());
+    };
+    bool heard = false;
+    for (;;) {
+        const auto found = std::find_if(being_told_.begin(), being_told_.end(), waits_for_more);
+        if (found == being_told_.end()) return heard;
+        const ConnectionPort& port = *(*found)->port;
+        const int64_t before = port.heard;
+        go_on(**found);
+        heard |= port.heard != before;
+    }
 }
 
 void WaitingEvents::forget(ConnectionPort& port) {

@@ -6,11 +6,13 @@
 // - an event holds only what doesn't change any more: its connection, kind, time, addresses and payload.
 //   Cookie, argument and queue are filled in when it is told (callbacks.cpp);
 // - it holds the descriptor, so that the handle names no other connection before the closing has been told;
-// - messages enter the application's queue when they are told. Those that nobody has heard of share one event;
+// - messages enter the application's queue when they are told. Those that nobody has heard of share one
+// event;
 // - a connection with much untold input isn't read, and only with much, so that keep-alives behind it get
 //   their answers;
-// - after events 1 and 2 the input waits until they have been told, as the application may choose a protocol
-//   or TLS there. Only whole keep-alives at its head are taken out, and answered;
+// - after events 1 and 2 the input waits until their callbacks have ended or poll for more, as the
+// application
+//   may choose a protocol or TLS there. Only whole keep-alives at its head are taken out, and answered;
 // - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
 //   the server;
 // - what waits ends with its connection when the application closes that at once, and is told otherwise;
@@ -67,7 +69,10 @@ public:
     // nothing. To be given to told() afterwards.
     std::list<WaitingEvent> take(const PORT_SCAN_ARGS& scan);
     std::list<WaitingEvent> take(const ConnectionPort& of);
-    void told(const WaitingEvent& event);  // the connection's input goes on
+    void told(WaitingEvent& event);  // the connection's input goes on
+    // The calling thread polls, maybe from within a callback for which input waits: that goes on now. True:
+    // the application heard of some.
+    bool go_on_inside(const PORT_SCAN_ARGS& scan);
 
     void forget(ConnectionPort& port);
     bool forget_timer(int id);  // an expired one; false: there is none
@@ -84,8 +89,10 @@ private:
     template <class Condition>
     std::list<WaitingEvent> take_first(Condition condition);
     size_t most_input(const ConnectionPort& port) const;
+    static void go_on(WaitingEvent& event);
 
-    std::list<WaitingEvent> events_;  // oldest first
+    std::list<WaitingEvent> events_;         // oldest first
+    std::vector<WaitingEvent*> being_told_;  // taken by then
 };
 
 }  // namespace quorvane
