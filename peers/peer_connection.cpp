@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "connection/failures.h"
 #include "connection/sockets.h"
@@ -13,13 +14,15 @@ namespace {
 constexpr int connect_time = 5000;  // milliseconds
 constexpr int poll_time = 10;       // short, since output leaves without ending a poll
 
-const char* reason_of(const CONN_EVENT& event) {
+const char* reason_of(const CONN_EVENT& event, bool was_connecting) {
     const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
     if (error.perr == CONN_ERROR_SECURITY) return ConnLastFailure().reason.c_str();
     if (error.err) return std::strerror(error.err);
     if (error.perr == CONN_ERROR_RESOLVE) return "unknown host";
     if (error.perr == CONN_ERROR_PROTOCOL) return "another program answers there, or it expects TLS";
-    return error.perr == CONN_ERROR_RECV ? "closed by the other side" : ConnGetErrorName(error.perr);
+    if (error.perr != CONN_ERROR_RECV) return ConnGetErrorName(error.perr);
+    return was_connecting ? "closed by the other side during the handshake; perhaps it expects no TLS"
+                          : "closed by the other side";
 }
 
 }  // namespace
@@ -123,10 +126,11 @@ int PeerConnection::on_event(CONN_EVENT* event) {
                 self->received(message->req_data, static_cast<size_t>(message->req_length));
             break;
         }
-        case CONN_EVENT_EXCEPTION:
-            self->state_ = State::Lost;
-            self->lost(reason_of(*event));
+        case CONN_EVENT_EXCEPTION: {
+            const bool was_connecting = std::exchange(self->state_, State::Lost) == State::Connecting;
+            self->lost(reason_of(*event, was_connecting));
             break;
+        }
         case CONN_EVENT_TIMER:
             self->timed_out();
             break;

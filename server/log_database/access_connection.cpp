@@ -27,7 +27,7 @@ std::string last_error() {
     int code = 0;
     while (const char* next = DPopErrorMessage(&code, nullptr, nullptr)) last = next;
     if (code == database_error::DBLConnectError) return ConnLastFailure().reason;
-    const size_t reason = last.rfind('(');
+    const size_t reason = last.find('(');
     const bool has_reason = reason != std::string::npos && last.ends_with(')');
     return has_reason ? last.substr(reason + 1, last.size() - reason - 2) : last;
 }
@@ -118,6 +118,7 @@ static std::string error_text(const DEvent& event) {
     const char* text = event.pRecord ? TKVListGetStringValue(event.pRecord, "dbmerror") : nullptr;
     std::string line = text ? text : "";
     line.erase(std::min(line.find('\n'), line.size()));  // what follows only shows the place in the statement
+    line.erase(line.find_last_not_of(' ') + 1);
     return line;
 }
 
@@ -166,10 +167,7 @@ std::string AccessConnection::value(const char* name) {
 // ---- what is sent ---------------------------------------------------------------------------------------
 
 void AccessConnection::sent(int id, bool is_call) {
-    if (id == -1) {
-        is_lost_ = true;
-        return;
-    }
+    if (id == -1) return give_up(last_error().c_str());
     if (unanswered_.empty()) {
         row_.clear();
         last_answer_ = Clock::now();

@@ -1,5 +1,6 @@
 #include "server/log_database/access_connection.h"
 
+#include "connection/properties.h"
 #include "database/testing.h"
 #include "foundation/lists/xkvlist.h"
 
@@ -37,9 +38,11 @@ class OutsideAccessServer : public DatabaseTest, protected Waiting {
 protected:
     OutsideAccessServer() { DStopTarnwickThread(1); }
 
-    bool open(AccessConnection& connection, const char* host, int port) const {
+    bool open(AccessConnection& connection, const char* host, int port, const char* tls = "0") const {
         const XKVListOwner address(XKVListCreate());
         conn_cfg_add_inet_addr(address.get(), host, port);
+        const char* options[] = {"", "-transport-tls", tls};
+        conn_cfg_configure_properties(3, const_cast<char**>(options), address.get());
         const DOPENSERVERPARAM how = const_cast<OutsideAccessServer*>(this)->parameters();
         return connection.open(how.application, how.db_access_point, address.get());
     }
@@ -76,6 +79,23 @@ TEST_F(OutsideAccessServer, IsLeftWhenItCannotBeReliedOn) {
         EXPECT_EQ(database.wait().outcome, DatabaseConnection::Answer::lost);
         EXPECT_THAT(connection.failure(), HasSubstr(one.failure));
     }
+}
+
+TEST_F(OutsideAccessServer, IsNotThereSinceItExpectsNoTls) {
+    const auto server = Peer::listening();
+    std::unique_ptr<Peer> visitor;
+    const Timer door = Loop::every(1, [&] {
+        pollfd someone{visitor ? visitor->fd() : server->fd(), POLLIN, 0};
+        if (::poll(&someone, 1, 0) <= 0) return;
+        if (!visitor) {
+            visitor = server->accepted();
+        } else if (visitor->read(65536) > 0) {  // which is no message
+            visitor->leave();
+        }
+    });
+    AccessConnection connection(*this, 0, {});
+    EXPECT_FALSE(open(connection, "127.0.0.1", server->port(), "1"));
+    EXPECT_THAT(connection.failure(), HasSubstr("perhaps it expects no TLS"));
 }
 
 TEST_F(OutsideAccessServer, IsNotThereForAReason) {

@@ -45,6 +45,15 @@ Count count(std::string_view text) {
     }
 }
 
+// Bytes at the end: of a letter within which the text was cut.
+size_t cut_off(std::string_view text) {
+    for (size_t size = 1; size <= std::min<size_t>(text.size(), 3); size++) {
+        const std::string last(text.substr(text.size() - size));
+        if (first_character(last + "\xBF\xBF\xBF") > size) return size;
+    }
+    return 0;
+}
+
 std::string without_others(std::string_view text) {
     std::string kept;
     while (!text.empty()) {
@@ -111,7 +120,7 @@ const std::string& senders_code_page() {
 }
 
 std::string to_utf8(std::string_view text, const std::string& code_page) {
-    const Count found = count(text);
+    const Count found = count(text.substr(0, text.size() - cut_off(text)));
     if (found.letters > found.others) return without_others(text);
     static thread_local std::optional<Converter> converter;
     if (!converter || converter->code_page() != code_page) converter.emplace(code_page);

@@ -15,6 +15,9 @@ TEST(ForeignTexts, BecomeUtf8) {
         {"\xEF\xF0\xE8\xE2\xE5\xF2", "CP1251", "привет"},
         {"Gr\xFC\xDF", "no such code page", "Grüß"},
         {"Grüße aus K\xC3", "WINDOWS-1252", "Grüße aus K?"},  // cut within a letter
+        {"Müller aus K\xC3", "WINDOWS-1252", "Müller aus K?"},
+        {"5 € und \xE2\x82", "WINDOWS-1252", "5 € und ??"},
+        {"Caf\xE9", "WINDOWS-1252", "Café"},
     };
     for (const auto& one : cases) {
         EXPECT_EQ(letters_of(one.text), Letters::foreign) << one.utf8;
