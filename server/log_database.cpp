@@ -67,6 +67,14 @@ XKVListOwner parameters_for(const LogDatabaseSettings& settings, const LogDataba
     return parameters;
 }
 
+std::string known_engines() {
+    std::string names;
+    for (const DatabaseEngine& engine : database_engines)
+        if (LogStatements::knows(engine.type))
+            names += (names.empty() ? "" : ", ") + std::string(engine.name);
+    return names;
+}
+
 int postgresql_port() {
     const char* port = std::getenv("PGPORT");
     return port ? port_number(port) : 5432;
@@ -267,9 +275,9 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
         port = engine == DATABASE_POSTGRESQL ? postgresql_port() : 0;
     }
     if (!LogStatements::knows(engine))
-        return tell_cause(name, host, port,
-                          "its option 'dbengine' is '" + std::string(engine_name) +
-                              "', not oracle, db2, postgre, mssql, sybase or informix");
+        return tell_cause(
+            name, host, port,
+            "its option 'dbengine' is '" + std::string(engine_name) + "', not one of " + known_engines());
 
     XKVListOwner parameters;
     if (!options_["dbthread"]) {
