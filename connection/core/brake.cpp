@@ -18,6 +18,7 @@ constexpr size_t turn = 4096, most_turns = 16;  // of a beat
 constexpr size_t bytes_of_a_pass = 1 << 20;     // some milliseconds
 constexpr int look_period = 10;                 // milliseconds
 constexpr int64_t longest_pass = 50;            // likewise
+constexpr int64_t patience = 5000;              // likewise, with a reader who is alone behind
 
 }  // namespace
 
@@ -103,18 +104,25 @@ void Brake::look() {
     next_look_ = clock_ + look_period;
     next_look_size_ = used() + lib_.limits.output / 64;
     int64_t since = INT64_MAX;
-    double pace = 0, fastest = 0;
+    double pace = 0, fastest = 0, fastest_current = 0;
     for (int fd = 0; static_cast<size_t>(fd) < lib_.table_size(); ++fd) {
         const Visit port = lib_.find(handle_of(fd));
         if (!port) continue;
         const FDPort& transport = port->transport();
         const double its_pace = transport.pace(clock_);
         fastest = std::max(fastest, its_pace);
-        if (!transport.output_size() || transport.oldest_output() >= since) continue;
+        if (transport.output_size() <= 2 * bytes_of_a_pass)
+            fastest_current = std::max(fastest_current, its_pace);
+        if (transport.oldest_output() >= since) continue;
         since = transport.oldest_output();
         pace = its_pace;
     }
-    is_read_ = pace >= Pace::steady(slowest) && pace * far_slower >= fastest;
+    // While senders wait, others take no more than he does, however fast they are.
+    const bool is_alone = 2 * fastest_current > pace;
+    if (!is_alone || clock_ > last_look_ + patience) alone_since_ = clock_;
+    last_look_ = clock_;
+    is_read_ =
+        pace >= Pace::steady(slowest) && pace * far_slower >= fastest && clock_ < alone_since_ + patience;
 }
 
 }  // namespace quorvane

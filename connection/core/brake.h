@@ -78,8 +78,9 @@ private:
     int64_t next_turns_ = 0;
     int64_t application_behind_until_ = 0;
     bool is_read_ = false;  // the output that has waited longest, about as fast as that of others
-    int64_t next_look_ = 0;
+    int64_t next_look_ = 0, last_look_ = 0;
     size_t next_look_size_ = 0;
+    int64_t alone_since_ = 0;  // is that reader behind
 };
 
 }  // namespace quorvane

@@ -96,6 +96,23 @@ TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
 }
 
+// As fast as the others while these get no more than he takes.
+TEST_F(Bursts, DontWaitWithoutEndForWhoStaysBehindAlone) {
+    const Reader &fast = join_as_reader(), &slow = join_as_reader();
+    std::string block;
+    while (block.size() < 1'000'000) block += frame(std::string(1000, 'x'));
+    Sender sender{join(), block};
+    EXPECT_TRUE(poll_until([&] {
+        if (sender.send()) sender.unsent = block;
+        fast.peer->read(1 << 20);
+        int waiting = 0;
+        ConnIoCtl(slow.handle, PORT_GET_OUTPUT_SIZE, &waiting, sizeof waiting);
+        if (waiting > static_cast<int>(output * 3 / 4)) slow.peer->read(1 << 17);
+        return heard[slow.handle].failure.perr == CONN_ERROR_TOO_SLOW;
+    }));
+    EXPECT_EQ(heard[fast.handle].failure.perr, 0);
+}
+
 TEST_F(Bursts, WhoSendsMuchGetsHisTurnAndSignsOfLifeAndWhoSendsLittleDoesNotWait) {
     stores_slowly = true;
     const std::string message = frame(std::string(1000, 'x')), hello("p2I\0\0\0", 6);
