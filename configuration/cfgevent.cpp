@@ -22,7 +22,7 @@ constexpr struct {
 
 }  // namespace
 
-bool make_notices(const cfg_message& message, int protocol, std::vector<CfgNotice>& notices) {
+bool quorvane::make_notices(const cfg_message& message, int protocol, std::vector<CfgNotice>& notices) {
     const cfglib_message* row = message.row();
     if (!row) return true;
     _CfgEvent common{};
@@ -80,7 +80,7 @@ unsigned long CfgNotice::dbid() const {
 }
 
 // The DBID comes first in an object, the object first in its delta.
-unsigned long dbid_of(const Record& record, const void* item) {
+unsigned long quorvane::dbid_of(const Record& record, const void* item) {
     if (!item) return 0;
     const Field& first = record.fields.front();
     const char* place = place_of(item, first);

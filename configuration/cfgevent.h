@@ -4,9 +4,11 @@
 #include "configuration/cfgoper.h"
 #include "configuration/cfgreq.h"
 
+namespace quorvane {
+
 struct CfgNotice {
     _CfgEvent event{};
-    std::vector<quorvane::Item> items;  // all that the event points to
+    std::vector<Item> items;  // all that the event points to
 
     // The DBID of the object that it is about; 0 for other events.
     unsigned long dbid() const;
@@ -16,4 +18,6 @@ struct CfgNotice {
 bool make_notices(const cfg_message& message, int protocol, std::vector<CfgNotice>& notices);
 
 // Of an object, or of the one that a delta changes.
-unsigned long dbid_of(const quorvane::Record& record, const void* item);
+unsigned long dbid_of(const Record& record, const void* item);
+
+}  // namespace quorvane

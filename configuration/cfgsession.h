@@ -20,6 +20,8 @@
 #include "connection/sockets.h"
 #include "foundation/lists/xkvlist.h"
 
+namespace quorvane {
+
 // An open connection with the queue of its messages.
 class CfgLink {
 public:
@@ -46,7 +48,7 @@ struct CfgAnswer {
 };
 
 struct CfgReadObject {
-    quorvane::Item object;
+    Item object;
     unsigned long arrival;  // as of its part
 };
 
@@ -108,7 +110,7 @@ private:
     void end_replay();
     unsigned long read_description();
     void find_next_address();
-    quorvane::Item read_object(int type, unsigned long dbid);
+    Item read_object(int type, unsigned long dbid);
 
     int begin(cfg_message request, int limit = INT_MAX);  // 0: it can't be sent
     bool send(const cfg_message& message);
@@ -125,7 +127,7 @@ private:
     CfgAnswer answer_;
     std::map<int, Posted> posted_;   // requests without an answer yet
     Clock::time_point last_answer_;  // when the last part of an answer came, to any of them
-    quorvane::Timer watch_;          // over them, while nobody waits in ask()
+    Timer watch_;                    // over them, while nobody waits in ask()
 
     int number_ = 0;      // by which Kestrin knows the session
     int last_event_ = 0;  // the number of the last change that we heard of
@@ -170,3 +172,5 @@ private:
     unsigned long timer_ = 0;
     bool is_delivering_ = false;
 };
+
+}  // namespace quorvane

@@ -47,13 +47,13 @@ private:
     struct Destination {
         std::string name;
         int lowest_level;
-        std::shared_ptr<TLogOutput> output;
+        std::shared_ptr<quorvane::TLogOutput> output;
     };
     // What a record needs on its way, replaced as a whole: no lock is held while records are written.
     struct Route {
         std::string application, host;
         int application_type = 0, application_dbid = 0;
-        int verbose = log_nothing;
+        int verbose = quorvane::log_nothing;
         bool before_configuration = false;
         std::vector<Destination> destinations;
 
@@ -66,7 +66,7 @@ private:
     void take_application(const CfgApplication* application, const TLogCluster* hubs);
     void read_options(bool before_configuration);
     void tell(int id, ...);
-    std::shared_ptr<TLogOutput> present_output(const std::string& name) const;
+    std::shared_ptr<quorvane::TLogOutput> present_output(const std::string& name) const;
     void take_route(std::shared_ptr<const Route> next);
     void forget_ended_outputs(std::chrono::steady_clock::time_point until);
     std::shared_ptr<const Route> route() const;
@@ -85,11 +85,11 @@ private:
     };
     std::unique_ptr<CfgApplication, FreeApplication> application_;
     KVListOwner hubs_;
-    TLogOptions options_;
+    quorvane::TLogOptions options_;
     quorvane::ToldOnce told_;  // what is wrong with them
     quorvane::LogCatalogue catalogue_;
     quorvane::WaitingRecords early_records_;
-    std::vector<std::shared_ptr<TLogOutput>> ending_;  // outputs that still write what they had
+    std::vector<std::shared_ptr<quorvane::TLogOutput>> ending_;  // outputs that still write what they had
 
     mutable std::mutex route_lock_;
     std::shared_ptr<const Route> route_;

@@ -10,13 +10,10 @@
 #include "foundation/text/names.h"
 #include "foundation/text/safe.h"
 
-using quorvane::on_or_off;
-using quorvane::Option;
+namespace quorvane {
 
 const char* const log_level_names[log_nothing] = {"none",        "debug",    "trace",
                                                   "interaction", "standard", "alarm"};
-
-using quorvane::same_name;
 
 namespace {
 
@@ -151,3 +148,5 @@ std::vector<Option> all_log_options() {
     for (const auto& setting : settings) all.push_back(setting.option);
     return all;
 }
+
+}  // namespace quorvane

@@ -9,6 +9,8 @@
 #include "foundation/lists/option.h"
 #include "logging/log_record.h"
 
+namespace quorvane {
+
 constexpr int log_nothing = LOG_MSG_ALARM + 1;  // a lowest level that no record has
 
 extern const char* const log_level_names[log_nothing];  // by TLogPriority
@@ -31,4 +33,6 @@ struct TLogOptions {
 
 // The command line wins. What has a bad value keeps its default.
 TLogOptions read_log_options(const TKVList* application_options, int argc, char** argv);
-std::vector<quorvane::Option> all_log_options();
+std::vector<Option> all_log_options();
+
+}  // namespace quorvane

@@ -15,6 +15,7 @@
 
 using quorvane::is_process_ending;
 using quorvane::Loop;
+using quorvane::text;
 using quorvane::Timer;
 
 namespace {

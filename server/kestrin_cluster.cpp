@@ -14,6 +14,7 @@
 #include "server/versions.h"
 
 using quorvane::is_process_ending;
+using quorvane::text;
 
 namespace {
 

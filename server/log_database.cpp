@@ -20,6 +20,7 @@
 
 using quorvane::end_deadline;
 using quorvane::Loop;
+using quorvane::text;
 
 namespace {
 

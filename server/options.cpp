@@ -56,7 +56,7 @@ const char* meant_by(const std::string& name, const OptionSection& section) {
 
 const std::vector<OptionSection>& option_sections() {
     static const std::vector<OptionSection> all = {
-        {"log", joined({all_log_options(), conn_options("log"), for_workers()}), tstrcasecmp},
+        {"log", joined({quorvane::all_log_options(), conn_options("log"), for_workers()}), tstrcasecmp},
         {"common", conn_options("common"), tstrcasecmp},
         {"messages", joined({{messages_options.begin(), messages_options.end()}, {debug_level_option}}),
          safe_stricmp},

@@ -1,5 +1,7 @@
 #include "connection/security/certificate_copies.h"
 
+using namespace quorvane;
+
 CertificateCopies::CertificateCopies(const _CONN_SECURE_CONNECTION_INFO& of)
     : info_{copy(of.rCertInfo, remote_), copy(of.lCertInfo, local_)} {}
 

@@ -7,6 +7,8 @@
 
 #include "connection/security/security_module.h"
 
+namespace quorvane {
+
 class CertificateCopies {
 public:
     explicit CertificateCopies(const _CONN_SECURE_CONNECTION_INFO& of);
@@ -26,3 +28,5 @@ private:
     Copy remote_{}, local_{};
     _CONN_SECURE_CONNECTION_INFO info_;
 };
+
+}  // namespace quorvane

@@ -11,6 +11,8 @@
 #include <string>
 #include <utility>
 
+using quorvane::text;
+
 namespace {
 
 // Shared by all empty strings; never counted, written or freed.

@@ -10,6 +10,8 @@
 
 #include "logging/log_options.h"
 
+namespace quorvane {
+
 class TLogOutput {
 public:
     virtual ~TLogOutput() = default;  // waits until it has ended
@@ -32,3 +34,5 @@ protected:
     std::promise<void> end_;
     const std::future<void> ended_ = end_.get_future();
 };
+
+}  // namespace quorvane

@@ -14,6 +14,7 @@
 
 using quorvane::Loop;
 using quorvane::number_of;
+using quorvane::text;
 using quorvane::Timer;
 
 namespace {

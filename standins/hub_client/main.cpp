@@ -41,7 +41,7 @@ void show(const _TQVMessage& form) {
     TLogMessage record;
     if (form.msgType == QVMSG_LOG_RECORD &&
         logUnPackLogMessage(&record, form.pvData, static_cast<size_t>(form.lDataLength)) == 0) {
-        TLogOptions options;
+        quorvane::TLogOptions options;
         options.full_format = true;
         append_log_lines(text, record, options);
         logNetFreeMessageData(&record);
