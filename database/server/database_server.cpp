@@ -2,7 +2,7 @@
 
 #include <cstdarg>
 
-#include "database/server/worker.h"
+#include "database/server/worker_program.h"
 #include "foundation/text/print_hook.h"
 
 namespace quorvane {

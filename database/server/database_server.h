@@ -12,7 +12,7 @@
 
 namespace quorvane {
 
-class Worker;
+class WorkerProgram;
 
 // Whoever gets the events of connections: give it as their cookie, with on_connection_event as procedure.
 struct ConnectionUser {
@@ -47,14 +47,16 @@ public:
     int new_session() { return ++last_session_; }
     int new_worker() { return last_worker_++; }
 
-    void keep_until_it_ends(std::shared_ptr<Worker> released) { released_.insert(std::move(released)); }
-    void forget(const std::shared_ptr<Worker>& ended) { released_.erase(ended); }
+    void keep_until_it_ends(std::shared_ptr<WorkerProgram> released) {
+        released_.insert(std::move(released));
+    }
+    void forget(const std::shared_ptr<WorkerProgram>& ended) { released_.erase(ended); }
 
 private:
     TLogServerHandle log_;
     int last_session_ = 0;
     int last_worker_ = 0;
-    std::set<std::shared_ptr<Worker>> released_;
+    std::set<std::shared_ptr<WorkerProgram>> released_;
 };
 
 }  // namespace quorvane

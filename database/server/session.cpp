@@ -95,7 +95,7 @@ bool Session::ask(const void* data, size_t size) {
         default:
             if (server_.is_verbose(2))
                 server_.log(10741, application_name, id, DGetMessageName(request.id()));
-            if (Worker* worker = waiting_.empty() ? ready_worker() : nullptr)
+            if (WorkerProgram* worker = waiting_.empty() ? ready_worker() : nullptr)
                 forward(*worker, request);
             else
                 waiting_.push_back({id, {static_cast<const char*>(data), size}});
@@ -119,11 +119,11 @@ void Session::abandon(const Packet& request) {
 }
 
 // The first worker does it all, so that a transaction stays together; the others are spare.
-Worker* Session::ready_worker() const {
+WorkerProgram* Session::ready_worker() const {
     return !workers_.empty() && workers_[0]->is_ready() ? workers_[0].get() : nullptr;
 }
 
-void Session::forward(Worker& worker, const Packet& request) {
+void Session::forward(WorkerProgram& worker, const Packet& request) {
     if (server_.is_verbose(2) && request.id() == MSG_EXECSQL)
         server_.log(10739, std::string(request.text(SATR_SQLCMD)).c_str());
     if (server_.is_verbose(3)) server_.log(10737, request.request(), application_name, worker.name().c_str());
@@ -132,7 +132,7 @@ void Session::forward(Worker& worker, const Packet& request) {
 }
 
 void Session::forward_waiting() {
-    Worker* worker = ready_worker();
+    WorkerProgram* worker = ready_worker();
     for (; worker && !waiting_.empty(); waiting_.pop_front())
         forward(*worker, Packet(waiting_.front().data.data(), waiting_.front().data.size()));
 }
@@ -227,7 +227,7 @@ void Session::start_workers() {
                            server_.options.tarnwick().host.getValue() +
                            "': the option tarnwick/host has to name an address of this machine");
     for (int copy = 0; copy < workers_wanted_ && state_ == State::Starting; ++copy) {
-        const auto worker = std::make_shared<Worker>(server_, *this, copy);
+        const auto worker = std::make_shared<WorkerProgram>(server_, *this, copy);
         workers_.push_back(worker);
         worker->start(port);
     }
@@ -241,7 +241,7 @@ void Session::stop_late_worker(int limit) {
         return worker->is_late(std::chrono::seconds(limit));
     });
     if (late == workers_.end()) return;
-    const std::shared_ptr<Worker> worker = *late;
+    const std::shared_ptr<WorkerProgram> worker = *late;
     server_.trace(1, "%s has worked on a request for more than %d seconds\n", worker->name().c_str(), limit);
     lose();
     worker->stop();
@@ -252,7 +252,7 @@ void Session::refuse_open(const std::string& text) {
     lose();
 }
 
-void Session::failed(const Worker& worker, const std::string& reason, int code) {
+void Session::failed(const WorkerProgram& worker, const std::string& reason, int code) {
     server_.processes.error_start_count++;
     server_.trace(2, "Error start dravel process '%s' type='%d', copy='%d' errno='%s'\n",
                   worker.program().c_str(), access_.type, worker.copy(), reason.c_str());
@@ -324,7 +324,7 @@ void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
     const RequestOwner next = next_request(received);
     if (!next) return;
     const Packet first(next->req_data, size_t(next->req_length));
-    const std::shared_ptr<Worker> worker = expected(stranger, first);
+    const std::shared_ptr<WorkerProgram> worker = expected(stranger, first);
     strangers_.erase(stranger);
     if (!worker) {
         ConnClose(stranger, 0);
@@ -337,7 +337,7 @@ void Session::first_words(CONN_HANDLE* stranger, conn_queue* received) {
 }
 
 // The worker that registers with this message. Its number counts once only: whoever has it gets the password.
-std::shared_ptr<Worker> Session::expected(CONN_HANDLE* stranger, const Packet& first) {
+std::shared_ptr<WorkerProgram> Session::expected(CONN_HANDLE* stranger, const Packet& first) {
     if (first.id() != MSG_REGISTER) {
         server_.log(10736, first.id(), application_name);
         server_.trace(4, "Unexpected message '%d' from unregistered client '%d'\n", first.id(),
@@ -355,7 +355,7 @@ std::shared_ptr<Worker> Session::expected(CONN_HANDLE* stranger, const Packet& f
     return nullptr;
 }
 
-void Session::open_database(Worker& worker) {
+void Session::open_database(WorkerProgram& worker) {
     state_ = State::Open;
     const int message = worker.copy() ? MSG_RECONNECT : MSG_OPENDB;
     const int request = opens_ == with_request_id ? open_request_ : open_request_++;

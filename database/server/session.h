@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "database/server/worker.h"
+#include "database/server/worker_program.h"
 
 namespace quorvane {
 
@@ -47,8 +47,8 @@ public:
     // For its workers.
     const DatabaseAccess& access() const { return access_; }
     void hear_last_words();  // of one that has ended: its connection may not have been looked at yet
-    void failed(const Worker& worker, const std::string& reason, int code);  // before it registered
-    void open_database(Worker& worker);
+    void failed(const WorkerProgram& worker, const std::string& reason, int code);  // before it registered
+    void open_database(WorkerProgram& worker);
     void forward_waiting();
     void tell(const Packet& reply);
 
@@ -70,14 +70,14 @@ private:
 
     void on_event(const CONN_EVENT& event) override;
     void first_words(CONN_HANDLE* stranger, conn_queue* received);
-    std::shared_ptr<Worker> expected(CONN_HANDLE* stranger, const Packet& first);
+    std::shared_ptr<WorkerProgram> expected(CONN_HANDLE* stranger, const Packet& first);
 
     void hand_over(const Packet& reply);
     void abandon(const Packet& request);
     void answer(GCMessage& reply, int request);
     void answer_error(int request, int code, const std::string& text);
-    Worker* ready_worker() const;
-    void forward(Worker& worker, const Packet& request);
+    WorkerProgram* ready_worker() const;
+    void forward(WorkerProgram& worker, const Packet& request);
 
     DatabaseServer& server_;
     const int id_;
@@ -91,8 +91,8 @@ private:
 
     CONN_HANDLE* port_ = nullptr;  // while a worker is expected
     std::set<CONN_HANDLE*> strangers_;
-    std::vector<std::shared_ptr<Worker>> workers_;  // the first does all the work
-    std::deque<Waiting> waiting_;                   // for that one to be ready
+    std::vector<std::shared_ptr<WorkerProgram>> workers_;  // the first does all the work
+    std::deque<Waiting> waiting_;                          // for that one to be ready
     Timer late_check_;
 
     std::deque<std::string> replies_;  // our own, for the next poll

@@ -1,4 +1,4 @@
-#include "database/server/worker.h"
+#include "database/server/worker_program.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -19,7 +19,7 @@ constexpr int rest = 1000;  // milliseconds
 
 }  // namespace
 
-Worker::Worker(DatabaseServer& server, Session& session, int copy)
+WorkerProgram::WorkerProgram(DatabaseServer& server, Session& session, int copy)
     : server_(server),
       session_(&session),
       number_(server.new_worker()),
@@ -28,14 +28,14 @@ Worker::Worker(DatabaseServer& server, Session& session, int copy)
       name_(server.options.tarnwick().GetClientName(session.access().type) + ": " + identity(session, copy)),
       statistics_(name_) {}
 
-Worker::~Worker() {
+WorkerProgram::~WorkerProgram() {
     disconnect();
     if (record_) logproperties(&*record_);
 }
 
 // ---- its process ----------------------------------------------------------------------------------------
 
-std::vector<std::string> Worker::command_line(int port) const {
+std::vector<std::string> WorkerProgram::command_line(int port) const {
     const TarnwickOptions& options = server_.options.tarnwick();
     const int levels = (server_.options.debug() & 0xFF) * 256 + (GetAppVerboseLevel() & 0xFF);
     return {program_,
@@ -55,11 +55,11 @@ std::vector<std::string> Worker::command_line(int port) const {
 }
 
 // Seconds to register, and to end.
-int Worker::time_limit() const {
+int WorkerProgram::time_limit() const {
     return std::min(server_.options.tarnwick().client_stop_timeout.getIntValue(), 1'000'000);
 }
 
-void Worker::start(int port) {
+void WorkerProgram::start(int port) {
     int error = 0;
     process_ = ChildProcess::start(command_line(port), *this, error);
     if (!process_) return session_->failed(*this, std::strerror(error), error);
@@ -81,17 +81,17 @@ void Worker::start(int port) {
                                    [this, give_up] { deadline_ = server_.loop.after(rest, give_up); });
 }
 
-void Worker::expired() {
+void WorkerProgram::expired() {
     server_.processes.time_expired_count++;
     server_.trace(3, "Process expired %d\n", process_ ? process_->id() : -1);
 }
 
-void Worker::printed(std::string_view lines) {
+void WorkerProgram::printed(std::string_view lines) {
     last_printed_ = lines.substr(lines.rfind('\n') + 1);
     server_.log(10739, std::string(lines).c_str());
 }
 
-void Worker::ended(const std::string& how, int code) {
+void WorkerProgram::ended(const std::string& how, int code) {
     const auto alive = shared_from_this();
     if (session_ && !was_registered_) session_->hear_last_words();
     // Once it has registered, the end of its connection counts: answers may still wait there.
@@ -105,7 +105,7 @@ void Worker::ended(const std::string& how, int code) {
     forget_when_gone();
 }
 
-void Worker::release() {
+void WorkerProgram::release() {
     session_ = nullptr;
     deadline_.stop();
     if (is_gone()) return;
@@ -131,7 +131,7 @@ void Worker::release() {
     });
 }
 
-void Worker::stop() {
+void WorkerProgram::stop() {
     server_.trace(3, "Terminate %s\n", name_.c_str());
     disconnect();
     if (process_) process_->wait_for_end(0);  // it may have, and nobody has read of it
@@ -150,7 +150,7 @@ void Worker::stop() {
     forget_when_gone();
 }
 
-void Worker::end_within(Clock::time_point deadline) {
+void WorkerProgram::end_within(Clock::time_point deadline) {
     const auto left = [deadline] {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
         return std::max(int(left.count()), 0);
@@ -164,13 +164,13 @@ void Worker::end_within(Clock::time_point deadline) {
     process_->wait_for_end(100);
 }
 
-void Worker::forget_when_gone() {
+void WorkerProgram::forget_when_gone() {
     if (!session_ && is_gone()) server_.forget(shared_from_this());
 }
 
 // ---- its connection -------------------------------------------------------------------------------------
 
-void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
+void WorkerProgram::registered(CONN_HANDLE* connection, const Packet& registration) {
     connection_ = connection;
     ConnSetupConnection(connection, 0, static_cast<ConnectionUser*>(this));
     was_registered_ = true;
@@ -183,7 +183,7 @@ void Worker::registered(CONN_HANDLE* connection, const Packet& registration) {
                 identity(*session_, copy_).c_str());
 }
 
-void Worker::on_event(const CONN_EVENT& event) {
+void WorkerProgram::on_event(const CONN_EVENT& event) {
     const auto alive = shared_from_this();
     if (event.event == CONN_EVENT_REQUEST) take(static_cast<conn_queue*>(const_cast<void*>(event.data)));
     if (event.event != CONN_EVENT_EXCEPTION) return;  // one that reads nothing for long is busy, not dead
@@ -192,7 +192,7 @@ void Worker::on_event(const CONN_EVENT& event) {
     forget_when_gone();
 }
 
-void Worker::take(conn_queue* queue) {
+void WorkerProgram::take(conn_queue* queue) {
     while (const RequestOwner next = connection_ ? next_request(queue) : nullptr) {
         if (!session_) continue;
         statistics_.req_rcvd++;
@@ -201,7 +201,7 @@ void Worker::take(conn_queue* queue) {
     }
 }
 
-void Worker::received(const Packet& packet) {
+void WorkerProgram::received(const Packet& packet) {
     if (!packet.is_readable()) {
         server_.trace(1, "%s sent a message that can't be read\n", name_.c_str());
         session_->tell(packet);
@@ -238,7 +238,7 @@ void Worker::received(const Packet& packet) {
     session_->tell(packet);
 }
 
-void Worker::disconnect() {
+void WorkerProgram::disconnect() {
     if (!connection_) return;
     ConnClose(connection_, 0);
     connection_ = nullptr;
@@ -247,7 +247,7 @@ void Worker::disconnect() {
 
 // ---- its requests ---------------------------------------------------------------------------------------
 
-void Worker::ask(int request, int message, const void* data, size_t size) {
+void WorkerProgram::ask(int request, int message, const void* data, size_t size) {
     if (asked_.empty()) works_since_ = Clock::now();
     asked_.push_back({request, message});
     statistics_.req_sent++;
@@ -257,7 +257,7 @@ void Worker::ask(int request, int message, const void* data, size_t size) {
 }
 
 // Ids repeat, but answers come in order: an answer to a later request also ends those before it.
-void Worker::forget_answered(const Packet& reply) {
+void WorkerProgram::forget_answered(const Packet& reply) {
     const auto found = std::find_if(asked_.begin(), asked_.end(),
                                     [&](const Asked& asked) { return asked.request == reply.request(); });
     if (found == asked_.end() || !is_last_reply(found->message, reply)) return;
@@ -265,14 +265,14 @@ void Worker::forget_answered(const Packet& reply) {
     works_since_ = Clock::now();
 }
 
-std::vector<int> Worker::unanswered() const {
+std::vector<int> WorkerProgram::unanswered() const {
     std::vector<int> requests;
     for (const auto& [request, message] : asked_)
         if (message != MSG_OPENDB && message != MSG_RECONNECT) requests.push_back(request);
     return requests;
 }
 
-bool Worker::is_late(std::chrono::seconds limit) const {
+bool WorkerProgram::is_late(std::chrono::seconds limit) const {
     return !asked_.empty() && Clock::now() - works_since_ > limit;
 }
 

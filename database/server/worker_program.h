@@ -17,10 +17,12 @@ namespace quorvane {
 
 class Session;
 
-class Worker final : public std::enable_shared_from_this<Worker>, ChildProcess::Listener, ConnectionUser {
+class WorkerProgram final : public std::enable_shared_from_this<WorkerProgram>,
+                            ChildProcess::Listener,
+                            ConnectionUser {
 public:
-    Worker(DatabaseServer& server, Session& session, int copy);
-    ~Worker();
+    WorkerProgram(DatabaseServer& server, Session& session, int copy);
+    ~WorkerProgram();
 
     void start(int port);                   // a failure is told to the session
     int number() const { return number_; }  // as its command line tells it
