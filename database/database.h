@@ -2,8 +2,9 @@
 // programs.
 //
 //     DInitTarnwickThread(log, options);          // this thread will serve the workers
-//     DOPENSERVERPARAM how{sizeof how};
-//     how.mode = DB_ASYNC;  how.nclients = 1;  how.flags = DB_CONFIGURE;  how.fnDispatch = on_event;  ...
+//     DOPENSERVERPARAM how{};
+//     how.size = sizeof how;  how.mode = DB_ASYNC;  how.nclients = 1;  how.flags = DB_CONFIGURE;
+//     how.fnDispatch = on_event;  ...
 //     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
@@ -134,7 +135,7 @@ const char* dblib_get_version_info();
 
 // Each gives the id of its request, or -1. They are worked in order.
 int DExecSQL(int handle, const char* statement);
-int DExecSelectQuery(int handle, const char* statement, int row_limit);
+int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
 int DExecProc(int handle, const char* call);
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
 int D3ExecProc(int handle, int request, const char* call);

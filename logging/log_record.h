@@ -73,7 +73,9 @@ unsigned char* log_pack_on_heap(const TLogMessage& record, long* length);  // fr
 int logUnPackLogMessage(TLogMessage* record, const void* buffer, size_t size);  // 0, or log_bad_argument
 int logNetFreeMessageData(TLogMessage* record);                                 // what unpacking attached
 
-// The names and values of an attached attribute block.
+// The names and values of an attached attribute block (LOG_DATA_FMT_ATTRIBUTES), such as an alarm has. In it
+// stand, each number in two bytes and the higher one first: the size of the whole block, how many attributes
+// it has, and for each a zero byte, the length of its name, the name, the length of its value, the value.
 struct TLogAttributes {
     int count;
     struct {

@@ -54,7 +54,7 @@ public:
 
     // Without an open log these print to standard output.
     virtual long printfV(const char* format, va_list args);
-    virtual long printf(const char* format, ...);
+    virtual long printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
     virtual long messageV(int id, va_list args);
     virtual long message(int id, ...);
     virtual long message_dataV(int id, int length, const void* data, int dataFormat, va_list args);

@@ -42,6 +42,8 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo);
 void g_print_version();
 void g_shutdown_app();
 
-// Supplied by the program: the libraries print and log through these.
-extern "C" int logprintfL(const char* format, ...);
+// Supplied by the program: what the libraries log. They print elsewhere: see comlib_set_print_func in
+// foundation/text/print_hook.h.
 extern "C" int logMessageL(int id, ...);
+// For whoever wants to print into the program's log by this name; no library calls it.
+extern "C" int logprintfL(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -59,6 +59,6 @@ inline CGQVLogSystem& events() {
         if (CGQVLogSystem::instance()->get_trace_level() >= (level)) \
             _traceFL(__FILE__, __LINE__, __VA_ARGS__);               \
     } while (0)
-void _traceFL(const char* file, int line, const char* format, ...);
+void _traceFL(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 int kestrinlib_print(int level, char* format, va_list args);  // what the configuration client prints through

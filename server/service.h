@@ -1,4 +1,5 @@
-// The steps that every component of the server takes, and timers that any thread may ask for.
+// The steps of a component that is started and stopped in order, such as the net listener, and timers that
+// any thread may ask for.
 #pragma once
 
 #include <atomic>
