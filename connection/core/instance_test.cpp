@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "connection/connlib.h"
+#include "connection/sockets.h"
 
 namespace {
 
@@ -48,6 +49,17 @@ TEST(Instances, EndForAllThatJoined) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
         other.join();
+    }
+}
+
+TEST(Instances, ATimerMayEndTheLibraryThatRunsIt) {
+    for (const bool polls : {true, false}) {
+        ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+        CONN_HTIMER* timer = nullptr;
+        ConnCreateTimer(
+            nullptr, [](CONN_EVENT*) { return ConnCleanup(nullptr); }, 0, &timer);
+        polls ? ConnPoll(CONN_POLL_ALL, 1, nullptr) : conn_process_timers(nullptr);
+        EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 1, nullptr), CONN_ERROR_INIT);
     }
 }
 

@@ -59,8 +59,8 @@ long conn_process_timers(void* /*reserved*/) {
     constexpr long without_timers = 50;
     ConnLib* lib = ConnLibInstance();
     if (!lib) return without_timers;
-    const Locked hold(lib->lock);
-    lib->timers.run();
-    const int next = lib->timers.milliseconds_to_next(INT_MAX);
+    const Entered entered(*lib);
+    entered->timers.run();
+    const int next = entered->timers.milliseconds_to_next(INT_MAX);
     return next == INT_MAX ? without_timers : next;
 }
