@@ -247,7 +247,7 @@ int _ConnPoll(fd_set* set, int mode, int timeout, int* nRequests) {
 int ConnIoCtl(CONN_HANDLE* handle, int command, void* arg, int size) {
     switch (command) {
         case CONNLIB_INIT_DNS:
-            return with_instance([](ConnLib& lib) { return lib.InitDNS(); });
+            return with_instance([](ConnLib& lib) { return lib.lookups.open(); });
         case CONNLIB_COUNT_ERROR:
             return with_instance([](ConnLib& lib) {
                 ++lib.stat.errors;

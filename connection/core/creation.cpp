@@ -9,7 +9,6 @@
 #include "connection/core/engine.h"
 #include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
-#include "connection/resolver/records.h"
 #include "foundation/lists/xkvlist.h"
 
 namespace quorvane {
@@ -152,7 +151,7 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     if (!port->closed()) apply_tos(info, *port);
     port->connect_flags = info->flags;  // for a connect that waits for its address
     CONN_ADDRINFO address{};
-    if (!port->closed()) result = resolve(*port, *remote, blocking || datagrams, address);
+    if (!port->closed()) result = lookups.find(*port, *remote, blocking || datagrams, address);
     if (!port->closed() && result == CONN_SUCCESS) result = port->Connect(address, info->flags);
     if (port->closed()) return CONN_ERROR_ABORTED;  // by one of its own callbacks
     if (result >= CONN_ERROR_INIT) {
@@ -250,105 +249,6 @@ int ConnLib::CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int
     }
     *out = port->GetConnHandle();
     return CONN_SUCCESS;
-}
-
-// ---- the address of a remote host ---------------------------------------------------------------
-
-namespace {
-
-// What an asynchronous look-up has to find its connection again.
-struct AddressQuery {
-    ConnLib* lib;
-    CONN_HANDLE* handle;
-    int port;
-    ADDR_RESOLUTION_MODE mode;
-    bool list;  // the answer is an rd_aaaa, not a hostent
-    int request = 0;
-};
-
-bool take_address(void* answer, const AddressQuery& query, CONN_ADDRINFO& out) {
-    if (query.list) {
-        const CONN_ADDRESS& address = gdns_get_best_result(static_cast<rd_aaaa*>(answer), query.mode)->addr;
-        out.saddr = address.addr.saddr;
-        out.sa_size = address.ca_size;
-        const auto port = htons(static_cast<uint16_t>(query.port));
-        memcpy(out.saddr.sa_data, &port, sizeof port);  // in the same place for IPv4 and IPv6
-        return true;
-    }
-    const auto* host = static_cast<const hostent*>(answer);
-    if (host->h_length != sizeof(in_addr) || !host->h_addr_list[0]) return false;
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(query.port));
-    memcpy(&address.sin_addr, host->h_addr_list[0], sizeof address.sin_addr);
-    memcpy(&out.saddr, &address, sizeof address);
-    out.sa_size = sizeof address;
-    return true;
-}
-
-void address_found(int, void* user_data, int status, void* answer, time_t) {
-    const auto* query = static_cast<const AddressQuery*>(user_data);
-    ConnLib& lib = *query->lib;
-    Locked hold(lib.lock);  // the look-up may still be on its way out of resolve()
-    ConnResolved resolved{};
-    resolved.request = query->request;
-    if (status != 0 || !answer || !take_address(answer, *query, resolved.address))
-        resolved.result = CONN_ERROR_RESOLVE;
-    const Visit port = lib.find(query->handle);
-    std::erase_if(lib.address_queries, [&](const auto& each) { return each.get() == user_data; });
-    if (port) port->Control(CONNLIB_RESOLVED, &resolved, sizeof resolved);
-}
-
-}  // namespace
-
-// The name in `out` is what the caller wrote: a certificate
-// is checked against it, never against what DNS says.
-int ConnLib::resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out) {
-    ConnAddressGetHost(&remote, out.fqdn.name, sizeof out.fqdn.name);
-    ConnAddressGetPort(&remote, &out.fqdn.port);
-    CONN_ADDRESS address;
-    int result = ConnAddressGetSockAddrLocal(&remote, &address);  // knows all but names
-    if (result == CONN_ERROR_RESOLVE) {
-        if (!blocking && resolver_client_ >= 0 && conn_gdns_enabled) return ask_resolver(port, out);
-        Unlocked gap(lock);
-        result = ConnAddressGetSockAddrEx(&remote, &address, port.resolution);
-    }
-    if (result >= CONN_ERROR_INIT) return result;
-    out.saddr = address.addr.saddr;
-    out.sa_size = address.ca_size;
-    return CONN_SUCCESS;
-}
-
-int ConnLib::ask_resolver(ConnectionPort& port, CONN_ADDRINFO& out) {
-    const auto query = std::make_shared<AddressQuery>(
-        AddressQuery{this, port.GetConnHandle(), out.fqdn.port, port.resolution, conn_is_ipv6_enable()});
-    rd_aaaa* list = nullptr;
-    hostent* entry = nullptr;
-    const int request =
-        query->list
-            ? gdns_getaddrinfo(resolver_client_, out.fqdn.name, &list, nullptr, query.get(), 0, query->mode)
-            : gdns_gethostbyname(resolver_client_, out.fqdn.name, &entry, nullptr, query.get());
-    if (request < 0) return CONN_ERROR_RESOLVE;
-    if (request == 0)
-        return take_address(query->list ? static_cast<void*>(list) : entry, *query, out) ? CONN_SUCCESS
-                                                                                         : CONN_ERROR_RESOLVE;
-    query->request = port.dns_request = request;
-    port.transport().await_address();
-    address_queries.push_back(query);  // until address_found has used it
-    port.host = out.fqdn.name;
-    return CONN_PENDING;
-}
-
-int ConnLib::InitDNS() {
-    if (resolver_client_ < 0) resolver_client_ = gdns_open_2(address_found, 0);
-    return resolver_client_ >= 0 ? CONN_SUCCESS : CONN_ERROR_INIT;
-}
-
-void ConnLib::close_resolver() {
-    if (resolver_client_ < 0) return;
-    gdns_close(resolver_client_);
-    resolver_client_ = -1;
-    gdns_cleanup();
 }
 
 // "address=10.0.0.1;port=1080"

@@ -1,8 +1,6 @@
 #include "connection/core/engine.h"
 
 #include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -72,7 +70,6 @@ ConnLib::~ConnLib() {
     stop_network_thread();
     untold.clear();  // as in Cleanup
     table_.clear();
-    if (wake_fd_ >= 0) close(wake_fd_);
 }
 
 int ConnLib::Init(const CONN_CREATE* info) {
@@ -82,9 +79,8 @@ int ConnLib::Init(const CONN_CREATE* info) {
         return conn_traced("CreateQueue(info,this,threadModel,connQueue,provider)", CONN_ERROR_INIT);
     configure_proxy(info);
     if (lock.multi_threaded()) {
-        wake_fd_ = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
-        if (wake_fd_ < 0 || !poller_->serves(wake_fd_)) return CONN_ERROR_INIT;
-        poller_->set_interest({wake_fd_, 0}, 0, READABLE);
+        if (!sleepers_.open() || !poller_->serves(sleepers_.fd())) return CONN_ERROR_INIT;
+        poller_->set_interest({sleepers_.fd(), 0}, 0, READABLE);
     }
     if (networked_) start_network_thread();
     return CONN_SUCCESS;
@@ -105,7 +101,7 @@ int ConnLib::Cleanup() {
     for (; queries; --queries) lock.unlock();  // the answer can't come any more
     conn_printf("ConnCleanup: %s\n", commonlib_get_version_info());
     Print();
-    close_resolver();
+    lookups.close();
     for (size_t fd = 0; fd < table_.size(); ++fd)
         if (const Visit port(table_[fd].port); port) {
             port->silence();
@@ -147,28 +143,6 @@ void ConnLib::Print() {
 }
 
 // ---- polling ------------------------------------------------------------------------------------
-
-void ConnLib::wake() {
-    if (waiting_ == 0 || wake_fd_ < 0) return;
-    ++wakes_;
-    // An earlier call may still stand. It stays until all have noticed who wait now, too.
-    if (std::exchange(asleep_, waiting_) > 0) return;
-    const uint64_t one = 1;
-    [[maybe_unused]] const ssize_t written = write(wake_fd_, &one, sizeof one);
-}
-
-ConnLib::Waiting::Waiting(ConnLib& lib) : lib_(lib), wakes_(lib.wakes_) {
-    lib_.readings.give_up_mine();
-    ++lib_.waiting_;
-}
-
-// The last one that was to wake up takes the call back, so that nobody sleeps through it.
-ConnLib::Waiting::~Waiting() {
-    --lib_.waiting_;
-    if (wakes_ == lib_.wakes_ || --lib_.asleep_) return;
-    uint64_t count;
-    [[maybe_unused]] const ssize_t taken = read(lib_.wake_fd_, &count, sizeof count);
-}
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
@@ -225,13 +199,14 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     std::vector<ReadyDescriptor> ready = std::move(spare_ready_);
     ready.clear();
     const auto poller = poller_;
+    readings.give_up_mine();
     int result;
     {
-        const Waiting here(*this);
+        const Sleepers::Sleeper here(sleepers_);
         fd_set some;
         if (scan.filter) {
             some = *scan.filter;
-            if (wake_fd_ >= 0 && wake_fd_ < FD_SETSIZE) FD_SET(wake_fd_, &some);
+            if (const int fd = sleepers_.fd(); fd >= 0 && fd < FD_SETSIZE) FD_SET(fd, &some);
         }
         result = poller->wait(lock, timeout, scan.filter ? &some : nullptr, ready);
     }
@@ -241,7 +216,7 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     {
         Strangers::Turn turn(strangers);
         for (const ReadyDescriptor& each : ready) {
-            if (each.id.fd == wake_fd_) continue;
+            if (each.id.fd == sleepers_.fd()) continue;
             const Visit port = find(each.id);
             if (!port) continue;  // closed since
             busy = true;
@@ -266,12 +241,13 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     pollfd waits[] = {
         {wanted ? descriptor->fd() : -1,
          static_cast<short>((wanted & READABLE ? POLLIN : 0) | (wanted & WRITABLE ? POLLOUT : 0)), 0},
-        {wake_fd_, POLLIN, 0}};
+        {sleepers_.fd(), POLLIN, 0}};
+    readings.give_up_mine();
     {
-        const Waiting here(*this);
+        const Sleepers::Sleeper here(sleepers_);
         Unlocked gap(lock);
         AroundWait hooks;
-        ::poll(waits, wake_fd_ < 0 ? 1 : 2, timeout);
+        ::poll(waits, sleepers_.fd() < 0 ? 1 : 2, timeout);
     }
     now = g_clock64();
     const short seen = waits[0].revents;

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "connection/core/address_lookups.h"
 #include "connection/core/brake.h"
 #include "connection/core/callback_waits.h"
 #include "connection/core/connection_port.h"
@@ -17,6 +18,7 @@
 #include "connection/core/poller.h"
 #include "connection/core/port_scan.h"
 #include "connection/core/readings.h"
+#include "connection/core/sleepers.h"
 #include "connection/core/strangers.h"
 #include "connection/core/waiting_events.h"
 
@@ -38,7 +40,6 @@ public:
     int CreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
     int CreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, CONN_HANDLE** out);
-    int InitDNS();
 
     // ---- the table: by descriptor, which is the handle ----
     Visit find(CONN_HANDLE* handle) const;
@@ -60,8 +61,8 @@ public:
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
-    void wake();              // threads that wait for the network look again
-    void wake_application();  // and so do its polls
+    void wake() { sleepers_.wake(); }  // threads that wait for the network look again
+    void wake_application();           // and so do its polls
     bool leaving() const { return leaving_; }
 
     // ---- calling the application (callbacks.cpp) ----
@@ -80,14 +81,13 @@ public:
     Readings readings;
     CONNLIB_LIMITS limits;
     Strangers strangers{*this};
+    AddressLookups lookups{*this};
     Brake brake{*this};
     int behind = 0;         // connections whose peers don't take all that they are sent
     size_t held_input = 0;  // bytes of messages that have not arrived to their end
     CONNLIB_STATISTICS stat{};
-    int threads = 0;                                     // that are bound to the instance
-    int entered = 0;                                     // public calls that are inside it
-    std::shared_ptr<void> resolver_state;                // the asynchronous resolver's own
-    std::vector<std::shared_ptr<void>> address_queries;  // of connects that wait for an address
+    int threads = 0;  // that are bound to the instance
+    int entered = 0;  // public calls that are inside it
     // Levels of the lock that the calling thread holds since ConnQueryConnection.
     static inline thread_local int queries = 0;
     int64_t now = 0;  // g_clock64 when the present pass began
@@ -97,18 +97,6 @@ private:
         std::shared_ptr<ConnectionPort> port;
         uint32_t generation = 0;
         int interest = 0;
-    };
-    // A thread waits, for its own lifetime.
-    class Waiting {
-    public:
-        explicit Waiting(ConnLib& lib);
-        ~Waiting();
-        Waiting(const Waiting&) = delete;
-        Waiting& operator=(const Waiting&) = delete;
-
-    private:
-        ConnLib& lib_;
-        const uint64_t wakes_;
     };
 
     Slot* slot(int fd);
@@ -138,17 +126,11 @@ private:
     // creation.cpp
     int make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::unique_ptr<FDPort> transport,
                   enum conn_type type, std::shared_ptr<ConnectionPort>& out);
-    int resolve(ConnectionPort& port, const CONN_ADDRESS& remote, bool blocking, CONN_ADDRINFO& out);
-    int ask_resolver(ConnectionPort& port, CONN_ADDRINFO& out);
     void configure_proxy(const CONN_CREATE* info);
-    void close_resolver();
 
     std::vector<Slot> table_;
     std::shared_ptr<Poller> poller_;  // none: not started, or cleaned up
-    int wake_fd_ = -1;                // of a multi-threaded instance
-    int waiting_ = 0;                 // threads
-    int asleep_ = 0;                  // those of them that have not noticed the last call to wake up
-    uint64_t wakes_ = 0;              // calls so far
+    Sleepers sleepers_;               // of a multi-threaded instance
     bool leaving_ = false;
     std::deque<DescriptorId> outputs_;        // connections to write
     std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written
@@ -161,7 +143,6 @@ private:
     uint64_t news_ = 0;      // for the application's polls, so far
     int most_calls_ = 1000;  // of one poll, with a network thread
 
-    int resolver_client_ = -1;
     bool use_proxy_ = false;
     CONN_ADDRESS proxy_{};
 };

@@ -61,8 +61,8 @@ public:
     Access& operator=(const Access&) = delete;
 
     explicit operator bool() const { return lib_; }
-    Data data() const { return lib_ ? std::static_pointer_cast<gdns_data>(lib_->resolver_state) : nullptr; }
-    void replace(Data data) const { lib_->resolver_state = std::move(data); }
+    Data data() const { return lib_ ? std::static_pointer_cast<gdns_data>(lib_->lookups.resolver) : nullptr; }
+    void replace(Data data) const { lib_->lookups.resolver = std::move(data); }
 
 private:
     ConnLib* lib_;
