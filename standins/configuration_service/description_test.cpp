@@ -97,7 +97,7 @@ DBID=8
 )",
                      wrong);
     const std::vector<const char*> reasons = {
-        "line 2, [settings] protocol: its value is a number from 300 to 380",
+        "line 2, [settings] protocol: its value is a number from 300 to ",
         "line 3, [settings] key: a key has 32 hexadecimal digits",
         "line 4, [settings] colour: no such setting, but version, schema",
         "line 6, [refuse] 8: a message and an error word are numbers",

@@ -123,7 +123,7 @@ std::string replaced(std::string text, const std::string& part, const std::strin
 }
 
 // The number of the new session.
-std::string log_in(Peer& peer, const std::string& application, int protocol = 380) {
+std::string log_in(Peer& peer, const std::string& application, int protocol = CFGProtocolLatest) {
     const std::string speaks = "CfgProtocol 5.1.3." + std::to_string(protocol - 300);
     const std::string answer = peer.ask("3|2i=1|" + application + "|1s=" + speaks + "|41s=" + speaks);
     EXPECT_THAT(answer, StartsWith("19|2i=1|22i="));
@@ -180,7 +180,7 @@ TEST(Service, TakesTheRegistrationThatPeersKnow) {
 TEST(Service, AnswersWhatClientsAsk) {
     const RunningService service(example);
     Peer peer(service);
-    const std::string session = "22i=" + log_in(peer, utility);
+    const std::string session = "22i=" + log_in(peer, utility, 380);
     const struct {
         const char* request;
         std::vector<std::string> answers;
@@ -438,7 +438,7 @@ TEST(Service, TakesUpASessionAfterALoss) {
     change(author, "3");
     lost.hear();
 
-    const std::string speaks = "|1s=CfgProtocol 5.1.3.80|";
+    const std::string speaks = "|1s=CfgProtocol 5.1.3." + std::to_string(CFGProtocolLatest - 300) + "|";
     EXPECT_THAT(other.ask(std::string("40|2i=3|") + utility + speaks + session), StartsWith("2|2i=3|0i=27|"));
     EXPECT_THAT(other.ask(std::string("40|2i=3|") + hub + speaks + session),
                 StartsWith("19|2i=3|" + session + "|"));
