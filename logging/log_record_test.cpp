@@ -93,7 +93,7 @@ TEST(LogRecord, KeepsWhatFits) {
     record = {};
     const std::string smallest = pack(record);  // its time is the present one
     ASSERT_EQ(logUnPackLogMessage(&record, smallest.data(), smallest.size()), 0);
-    EXPECT_NEAR(record.timeGenerated, time(nullptr), 5);
+    EXPECT_NEAR(log_time(record), time(nullptr), 5);
     EXPECT_EQ(smallest.size(), 5u + 3 * 9);
 }
 
