@@ -274,11 +274,12 @@ bool LogQueue::tidy() {
         newest_.give_back_memory();
         look_through_files(now + look_time);
     }
-    if (now < next_try_ || !is_due(now)) return true;
+    if (now < next_try_ || !(is_writing_ || is_due(now))) return true;
     can_write_ = write_all(now + write_time);
+    is_writing_ = can_write_ && Clock::now() >= now + write_time;
     if (can_write_) {
         is_told_ = false;
-        return !is_due(now);
+        return !is_writing_;
     }
     const int error = errno;
     if (!std::exchange(is_told_, true) && full_disk_.happened()) events().message(11003, reason_of(error));

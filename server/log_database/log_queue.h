@@ -63,8 +63,8 @@ public:
     void postpone(const LogBatch& batch);  // behind all others
 
     // Moves to files what has waited for a second, or all when it is too much for memory, and tells what was
-    // lost. To be called several times a second. False: records come as fast as files take them, and the next
-    // call should follow once the writer has seen to the database.
+    // lost. To be called several times a second. False: some are left, and the next call should follow once
+    // the writer has seen to the database.
     bool tidy();
     // Drops the oldest records above a number, and those older than some seconds; 0: no limit. Where many
     // wait, it takes several calls, so that others aren't kept waiting; false: this wasn't the last one.
@@ -121,6 +121,7 @@ private:
     int damaged_files_ = 0;         // of earlier runs, likewise
     quorvane::Seldom damage_{100};  // is told for each file
     Clock::time_point next_try_;    // to write a file, after one couldn't be written
+    bool is_writing_ = false;       // there was no time for all
     std::atomic<bool> can_write_ = true;
     bool is_told_ = false;        // since one could be written
     quorvane::Seldom full_disk_;  // which has room now and then, as the database takes records

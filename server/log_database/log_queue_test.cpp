@@ -72,6 +72,9 @@ protected:
         queue.add(text);
         return queue.publish();
     }
+    static void tidy(LogQueue& queue) {
+        while (!queue.tidy()) continue;
+    }
     static void limit(LogQueue& queue, unsigned long most, unsigned long seconds) {
         while (!queue.limit(most, seconds)) continue;
     }
@@ -115,7 +118,7 @@ TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
     EXPECT_TRUE(add(queue, "first")) << "the writer sleeps";
     EXPECT_FALSE(add(queue, large));
     EXPECT_TRUE(add(queue, large));
-    queue.tidy();
+    tidy(queue);
     EXPECT_EQ(files(), 3U);
     add(queue, "last");
     EXPECT_THAT(drain(queue), ElementsAre("first", large, large, "last"));
@@ -130,7 +133,7 @@ TEST_F(WaitingRecords, LeaveTheWriterTimeForTheDatabaseHoweverFastTheyCome) {
     while (queue.tidy()) continue;  // it returns, and asks for another call
     is_over = true;
     listener.join();
-    while (!queue.tidy()) continue;
+    tidy(queue);
     EXPECT_GT(files(), 1U);
 }
 
@@ -139,7 +142,7 @@ TEST_F(WaitingRecords, StayInMemoryWhenNoFileCanBeWritten) {
     LogQueue queue(name);
     const string record(1'000'000, 'x');
     for (int i = 0; i < 10; i++) add(queue, record + std::to_string(i));
-    queue.tidy();
+    tidy(queue);
     const Texts kept = drain(queue);
     ASSERT_EQ(kept.size(), 10U);
     EXPECT_EQ(kept[9], record + "9");
@@ -177,7 +180,7 @@ TEST_F(WaitingRecords, ReturnToTheirPlaceWhenAFullDiskHasRoomAgain) {
             for (int i = 0; i < 3; i++) queue.split(*queue.next()[0]);
         }
         add(queue, large);
-        queue.tidy();
+        tidy(queue);
     }  // like a process that is killed
     LogQueue queue(name);
     Texts expected = numbers(1, 2000);
@@ -248,7 +251,7 @@ TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
         uint64_t id = 0;
         const string told = log_of([&] {
             LogQueue queue(name);
-            queue.tidy();
+            tidy(queue);
             id = queue.next()[0]->in_doubt.id;
         });
         EXPECT_EQ(id, one.texts.empty() ? 0U : 77U);
@@ -258,7 +261,7 @@ TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
         expected.push_back("1001");
         const string told_again = log_of([&] {
             LogQueue queue(name);
-            queue.tidy();
+            tidy(queue);
             found = drain(queue);
         });
         EXPECT_EQ(found, expected);
