@@ -2,6 +2,8 @@
 
 #include "connection/results.h"
 
+using namespace quorvane;
+
 static thread_local ConnFailure last_failure;
 
 const ConnFailure& ConnLastFailure() {

@@ -3,11 +3,15 @@
 
 #include <string>
 
+namespace quorvane {
+
 struct ConnFailure {
     int result = 0;      // 0: it didn't, but a port that has to wait gives the reason, too
     std::string reason;  // in plain words: "Connection refused", "unknown host", "certificate has expired"
 };
-const ConnFailure& ConnLastFailure();
+
+}  // namespace quorvane
+const quorvane::ConnFailure& ConnLastFailure();
 
 // For the layers of the library, each of which may know more than the one that called it: the last word
 // counts.

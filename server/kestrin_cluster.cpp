@@ -76,7 +76,7 @@ std::string reason_of(unsigned long error) {
         return text;
     }
     std::snprintf(text, sizeof text, "Error \"%s\" (error code 0x%lX)", ConfGetErrorName(type), error);
-    const ConnFailure& failure = ConnLastFailure();
+    const quorvane::ConnFailure& failure = ConnLastFailure();
     std::string reason = type == ZUVIzaverNotFound ? failure.reason : ConfGetErrorDesc(type);
     reason.erase(reason.find_last_not_of(". ") + 1);
     reason = std::string(text) + ": " + reason;

@@ -4,6 +4,8 @@
 
 #include "connection/resolver/diagnostics.h"
 
+using namespace quorvane;
+
 namespace {
 
 constexpr uint32_t longest_time_to_live = 7 * 24 * 3600;

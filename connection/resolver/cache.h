@@ -20,6 +20,8 @@ constexpr int gdns_get_cache_check_time() {
     return 10000;
 }  // milliseconds between sweeps
 
+namespace quorvane {
+
 class gdns_cache {
 public:
     struct Entry {
@@ -51,5 +53,7 @@ private:
     std::vector<std::shared_ptr<void>> retired_;         // since the last sweep
     std::vector<std::shared_ptr<void>> retired_before_;  // between the last two sweeps
 };
+
+}  // namespace quorvane
 
 std::string gdns_lower(std::string name);  // names are equal when these are

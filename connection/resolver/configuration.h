@@ -7,20 +7,26 @@
 #include "connection/addresses.h"
 #include "connection/resolver/cache.h"
 
+namespace quorvane {
+
 struct gdns_config {
     std::vector<CONN_SOCKADDR> gdns_server;  // at most 10, port 53
     std::vector<std::string> domains;        // the search list, at most 100
 };
 
-int gdns_load_resolv_conf(const char* path, gdns_config* config);  // 0, or -1 when the file can't be opened
-void gdns_load_hosts(const char* path, gdns_cache* cache);
+}  // namespace quorvane
+
+int gdns_load_resolv_conf(const char* path,
+                          quorvane::gdns_config* config);  // 0, or -1 when the file can't be opened
+void gdns_load_hosts(const char* path, quorvane::gdns_cache* cache);
 
 // /etc/resolv.conf, then /etc/hosts unless VTRX_DNS_USE_HOSTSFILE is "0", then the host's own domain when no
 // search list was given.
-void gdns_configure(gdns_config* config, gdns_cache* cache);
+void gdns_configure(quorvane::gdns_config* config, quorvane::gdns_cache* cache);
 
-void gdns_add_server(const char* text, gdns_config* config);
-void gdns_add_domain_ex(std::string name, gdns_config* config);  // and each of its parents but the topmost
+void gdns_add_server(const char* text, quorvane::gdns_config* config);
+void gdns_add_domain_ex(std::string name,
+                        quorvane::gdns_config* config);  // and each of its parents but the topmost
 
 // The address of a name server, port 53: 0, or -5 for a text that is no address.
 int gdns_inet_addr_ex(const char* text, CONN_SOCKADDR* address);

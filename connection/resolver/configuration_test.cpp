@@ -12,6 +12,8 @@
 #include "connection/resolver.h"
 #include "connection/resolver/messages.h"
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 
 namespace {

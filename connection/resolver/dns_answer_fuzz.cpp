@@ -8,6 +8,8 @@
 #include "connection/options.h"
 #include "connection/resolver/queries.h"
 
+using namespace quorvane;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size < 3) return 0;
     const struct {

@@ -21,6 +21,8 @@
 #include "connection/resolver/queries.h"
 #include "connection/testing/polling.h"
 
+using namespace quorvane;
+
 using testing::ElementsAre;
 using testing::Pair;
 

@@ -20,6 +20,8 @@
 #include "connection/resolver/messages.h"
 #include "connection/resolver/records.h"
 
+namespace quorvane {
+
 class gdns_queries {
 public:
     struct Message {
@@ -113,3 +115,5 @@ private:
     int primary_timeouts_ = 0;  // of the primary server, less the answers that it gave
     std::random_device random_;
 };
+
+}  // namespace quorvane
