@@ -71,7 +71,9 @@ int ConnExternalProtocol::Configure(xkv_list_tag* params) {
 
 // ---- packets ------------------------------------------------------------------------------------
 
+// What was refused must not get into the next datagram, which is the only input that still comes.
 int ConnExternalProtocol::refuse(int result, int error) {
+    drop_input();
     RaiseException(result, error, nullptr);
     return result;
 }

@@ -369,6 +369,15 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     EXPECT_EQ(living, 3) << "the client's too, which has heard of no event";
     for (CONN_HANDLE* each : {client, accepted, server}) ConnClose(each, 0);
     EXPECT_EQ(living, 0);
+
+    // Nothing of a datagram that was refused gets into the next.
+    const int datagrams = serve(CONN_PROTO_UDP);
+    protocol* table = &lines;
+    ASSERT_EQ(ConnIoCtl(server, CONNLIB_SET_PROTOCOL, &table, sizeof table), CONN_SUCCESS);
+    ASSERT_EQ(connect(datagrams, CONN_ASYNC, &client, CONN_PROTO_UDP), CONN_SUCCESS);
+    for (const string text : {"!bad\n", "good\n"}) ConnWrite(client, text.data(), text.size(), nullptr);
+    EXPECT_TRUE(poll_until([&] { return heard[server].input == "good"; })) << heard[server].input;
+    for (CONN_HANDLE* each : {client, server}) ConnClose(each, 0);
 }
 
 TEST_P(Protocols, ALongPacketOfAnApplicationsOwnGrowsInPlace) {
