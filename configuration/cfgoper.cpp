@@ -131,6 +131,13 @@ unsigned long ConfGetKestrinBackupDBID(int handle, unsigned long* error) {
     return ask_dbid(handle, error, &CfgSession::backup_dbid);
 }
 
+const char* ConfGetKestrinName(int handle) {
+    CfgSession* const session = client().find(handle);
+    const char* const name = session ? session->name().c_str() : "";
+    client().deliver_soon();  // what came meanwhile
+    return name;
+}
+
 int ConfGetMultiLanguageMode(int handle) {
     return ask(handle, 0, [](auto& session) { return session.encoding == CFGUTF8Encoding; });
 }

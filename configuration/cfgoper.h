@@ -70,7 +70,8 @@ int ConfGetNextConnectionInfo(int handle, const char** host, const char** port);
 // What the connected Kestrin says of itself. The texts and the version live as long as the connection.
 unsigned long ConfGetKestrinDBID(int handle, unsigned long* error);
 unsigned long ConfGetKestrinBackupDBID(int handle, unsigned long* error);  // 0: it has none
-int ConfGetMultiLanguageMode(int handle);  // other than 0: its texts are UTF-8
+const char* ConfGetKestrinName(int handle);  // of its application; "" when it isn't told within seconds
+int ConfGetMultiLanguageMode(int handle);    // other than 0: its texts are UTF-8
 ZuvIzaverVersion* ConfGetServerVersion(int handle);
 const char* ConfGetServerSchemaVersion(int handle);
 const char* ConfGetLocaleVersion(int handle);

@@ -211,6 +211,14 @@ void CfgSession::find_next_address() {
     if (machine && machine->name) next_address = {machine->name, backup->serverInfo->port};
 }
 
+const std::string& CfgSession::name() {
+    if (!name_.empty()) return name_;
+    const Item application = read_object(CFGApplication, dbid);
+    if (application) name_ = text(static_cast<const CfgApplication*>(application.get())->name);
+    return name_;
+}
+
+// One that the connection can do without.
 Item CfgSession::read_object(int type, unsigned long object_dbid) {
     const KVListOwner filter(TKVListCreate());
     TKVListAddInt(filter.get(), "dbid", static_cast<int>(object_dbid));
@@ -218,7 +226,8 @@ Item CfgSession::read_object(int type, unsigned long object_dbid) {
     request.set_int(IATRCFG_OBJECTTYPE, type);
     request.set_list(BATRCFG_FILTER, filter.get());
     std::vector<CfgReadObject> objects;
-    const CfgAnswer answer = ask(std::move(request));
+    constexpr int limit = 5000;
+    const CfgAnswer answer = ask(std::move(request), limit, false);
     if (answer.error || !take_objects(answer, type, objects) || objects.empty()) return {};
     return std::move(objects.front().object);
 }
@@ -236,12 +245,12 @@ bool CfgSession::send(const cfg_message& message) {
     return conn_write(link_->fd, reinterpret_cast<unsigned char*>(bytes.data()), size) == 0;
 }
 
-int CfgSession::begin(cfg_message request, int limit) {
+int CfgSession::begin(cfg_message request, int limit, bool is_needed) {
     last_request_ = last_request_ == INT_MAX ? 1 : last_request_ + 1;
     request.set_int(IATRCFG_REQUESTID, last_request_);
     if (is_lost()) return 0;
     const std::chrono::milliseconds most(std::min(settings().get_request_timeout(), limit));
-    posted_[last_request_] = {completing_event(request.id()), most, Clock::now()};
+    posted_[last_request_] = {completing_event(request.id()), most, Clock::now(), is_needed};
     if (send(request)) return last_request_;
     posted_.erase(last_request_);
     return 0;
@@ -253,10 +262,10 @@ int CfgSession::post(cfg_message request) {
     return id;
 }
 
-CfgAnswer CfgSession::ask(cfg_message request, int limit) {
+CfgAnswer CfgSession::ask(cfg_message request, int limit, bool is_needed) {
     answer_ = {CFGConnReadError, {}};  // until it is complete
     if (is_lost()) return std::exchange(answer_, {});
-    waits_for_ = begin(std::move(request), limit);
+    waits_for_ = begin(std::move(request), limit, is_needed);
     if (!waits_for_) return {CFGConnWriteError, {}};
     while (posted_.contains(waits_for_)) {
         if (is_process_ending()) {
@@ -282,7 +291,8 @@ void CfgSession::lose_when_silent() {
     const auto silent = std::find_if(posted_.begin(), posted_.end(), is_silent);
     if (silent == posted_.end()) return;
     cfg_print_error("connection %d: no answer to request %d", handle, silent->first);
-    lose();
+    if (silent->second.is_needed) return lose();
+    posted_.erase(silent);  // a late answer finds nobody
 }
 
 void CfgSession::watch_posted() {

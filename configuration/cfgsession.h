@@ -59,8 +59,9 @@ public:
 
     // A request that waits while no request is answered loses the connection: whoever hangs or vanishes
     // closes none. Kestrin may answer one after the other, so that an answer to any counts for all.
-    // `limit`: milliseconds, when that is less than all requests have.
-    CfgAnswer ask(cfg_message request, int limit = INT_MAX);  // waits for the answer
+    // `limit`: milliseconds, when that is less than all requests have. Where the answer isn't needed, silence
+    // costs nothing else.
+    CfgAnswer ask(cfg_message request, int limit = INT_MAX, bool is_needed = true);  // waits for the answer
     // Leaves the answer to the events: the request's id, or 0 when it can't be sent.
     int post(cfg_message request);
 
@@ -86,7 +87,8 @@ public:
     CfgCallMode call_mode = CFGSync;
     CfgDispatchFunction dispatch = nullptr;
 
-    int protocol = 0;  // the lower one of both sides
+    int protocol = 0;           // the lower one of both sides
+    const std::string& name();  // of Kestrin's application, which is asked for; "" when it isn't told
     bool is_restored = false;
     int encoding = CFGLocalEncoding;  // of Kestrin's texts
     unsigned long dbid = 0, backup_dbid = 0;
@@ -100,6 +102,7 @@ private:
         int event;                        // which completes the answer
         std::chrono::milliseconds limit;  // without a part of any answer; 0: none
         Clock::time_point sent;
+        bool is_needed;
     };
 
     // The steps of opening; an error word, or 0.
@@ -112,7 +115,7 @@ private:
     void find_next_address();
     Item read_object(int type, unsigned long dbid);
 
-    int begin(cfg_message request, int limit = INT_MAX);  // 0: it can't be sent
+    int begin(cfg_message request, int limit = INT_MAX, bool is_needed = true);  // 0: it can't be sent
     bool send(const cfg_message& message);
     void lose_when_silent();
     void watch_posted();
@@ -129,6 +132,7 @@ private:
     Clock::time_point last_answer_;  // when the last part of an answer came, to any of them
     Timer watch_;                    // over them, while nobody waits in ask()
 
+    std::string name_;
     int number_ = 0;      // by which Kestrin knows the session
     int last_event_ = 0;  // the number of the last change that we heard of
     bool is_replaying_ = false;

@@ -104,11 +104,18 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
     }
     _traceHigh("Getting the main application info...\n");
     take_lack();
-    for (;;) {  // a refusal may end, and a lost connection come back
+    for (bool is_told = false;;) {  // a refusal may end, and a lost connection come back
         application_ = objects_.application(info_.appName, info_.type);
         const ZuvIzaver* own = application_ ? application_->serverInfo : nullptr;
-        host_ = own ? GetCfgHost(own->hostDBID) : nullptr;
-        if (take_lack() == KnownObjects::nothing) break;
+        const unsigned long host = own ? own->hostDBID : 0;
+        host_ = GetCfgHost(host);
+        if (take_lack() == KnownObjects::nothing) {
+            if (host_ || !host) break;
+            if (!std::exchange(is_told, true))
+                events().message(
+                    10055, ("host " + std::to_string(host)).c_str(),
+                    ("there is none, or application '" + info_.appName + "' may not see it").c_str());
+        }
         if (is_process_ending()) return CFGConnReadError;
         Loop::current()->poll(retry_delay);
     }

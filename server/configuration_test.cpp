@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "configuration/cfgenum.h"
+#include "configuration/scripted_kestrin.h"
 #include "peers/testing.h"
 #include "server/testing.h"
 
@@ -65,15 +66,18 @@ TEST_F(ConfigurationTest, WhatItMayNotReadStopsNothingElse) {
 }
 
 TEST_F(ConfigurationTest, StartsWhenItMayReadItself) {
-    start_anew("[refuse]\napplication 2=9\n");
+    start_anew("[refuse]\napplication 2=9\nhost 1=10\n");
     EXPECT_TRUE(hub_says("application 'Hub' cannot be read: CFGNoPermission"));
+    reload("[refuse]\nhost 1=10\n");
+    EXPECT_TRUE(hub_says("host 1 cannot be read: there is none, or application 'Hub' may not see it"));
     reload("");
     EXPECT_TRUE(hub_is_open());
     EXPECT_EQ(count(log(), "Connected to Kestrin"), 1u);
 }
 
 TEST_F(ConfigurationTest, WorksWhileKestrinKeepsSilentAboutTheDatabase) {
-    start_anew(storage + connections({3}) + connected(3, CFGTarnwick, 1) + "[refuse]\napplication 3=0\n");
+    start_anew(storage + connections({3}) + connected(3, CFGTarnwick, 1) +
+               "[refuse]\napplication 3=0\napplication 1=0\n");  // and about itself
     EXPECT_TRUE(hub_says(opened(port)));
     const int second = free_port();
     reload(storage + connections({3}) + "portInfos#second#port=" + std::to_string(second) + '\n' +
@@ -123,6 +127,22 @@ TEST_F(ConfigurationTest, ReturnsToWhereItFoundKestrinLast) {
     const int second = free_port();
     reload("portInfos#second#port=" + std::to_string(second) + '\n' + elsewhere);
     EXPECT_TRUE(hub_says(opened(second)));
+}
+
+TEST_F(ConfigurationTest, IsPatientWithAKestrinThatBreaksOff) {
+    ScriptedKestrin kestrin;
+    std::atomic<int> attempts = 0;
+    kestrin.before_answers([&](const cfg_message& request) {
+        attempts += request.id() == MSGCFG_GETSERVERPROTOCOL;
+        if (request.id() == MSGCFG_REGISTEROBJECTTYPE) kestrin.cut();
+        return true;
+    });
+    end_hub();
+    const time_t start = time(nullptr);
+    hub.emplace(program(HUB " -host 127.0.0.1 -app Hub -port " + kestrin.port, "hub.log"));
+    EXPECT_TRUE(wait_until([&] { return attempts >= 2; })) << log();
+    sleep(1);
+    EXPECT_LE(attempts, 2 + 2 * (time(nullptr) - start + 1) / 10) << "two, and a pause of ten seconds";
 }
 
 TEST_F(ConfigurationTest, AsksForNothingThatItKnows) {

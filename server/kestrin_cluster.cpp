@@ -4,8 +4,6 @@
 
 #include "connection/connlib.h"
 #include "connection/failures.h"
-#include "foundation/containers/support_list.h"
-#include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
@@ -14,11 +12,13 @@
 #include "server/versions.h"
 
 using quorvane::is_process_ending;
+using quorvane::Loop;
 using quorvane::text;
 
 namespace {
 
 constexpr char service_name[] = "Kestrin";
+constexpr int brief_time = 10'000, pause_time = 10'000;  // milliseconds
 constexpr unsigned long never_tried = 0xAAAA;  // the error word of an attempt that didn't get far
 
 // The members' numbers in their cluster; their own DBIDs are known only later.
@@ -86,21 +86,6 @@ std::string reason_of(unsigned long error) {
     return reason;
 }
 
-// What Kestrin calls itself, for the log. It waits for the answer.
-std::string read_name(int handle) {
-    unsigned long error = 0;
-    const KVListOwner filter(TKVListCreate());
-    TKVListAddInt(filter.get(), "dbid", static_cast<int>(ConfGetKestrinDBID(handle, &error)));
-    LIST* const found = ListCreate();
-    ConfGetObjectInfo(handle, CFGApplication, filter.get(), &error, found);
-    const auto* own =
-        found->pNodeHead ? static_cast<const CfgApplication*>(found->pNodeHead->pObject) : nullptr;
-    std::string name = own ? text(own->name) : "";
-    ConfFreeObjectList(CFGApplication, found);
-    ListDelete(found);
-    return name;
-}
-
 }  // namespace
 
 void CGCfgClusterServer::setServerName(const std::string& name) {
@@ -160,13 +145,14 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
-    if (name_.empty()) setServerName(read_name(handle));
+    if (name_.empty()) setServerName(ConfGetKestrinName(handle));
     const KestrinAddress& place = cluster_->last_address(get_dbid());
     report_.connected(place.host.c_str(), place.port);
     events().message(4501, name_.c_str(), handle);
     // A secure connection may have loaded the security module, whose version stands in the header.
     static const bool header_updated = (InitLogHeader(), true);
     (void)header_updated;
+    cluster_->note_connection();
     cluster_->get_consumer()->OnConnect();
     return 0;
 }
@@ -178,6 +164,7 @@ int CGCfgClusterServer::handle_exception() {
     const KestrinAddress& place = cluster_->last_address(get_dbid());
     report_.failed(place.host.c_str(), place.port, "");
     was_just_lost_ = true;
+    cluster_->note_loss();
     cluster_->get_consumer()->OnDisconnect();
     return 0;
 }
@@ -218,6 +205,18 @@ int CGCfgCluster::on_connect(CGClusterServer* server) {
     return result;
 }
 
+void CGCfgCluster::note_connection() {
+    is_fresh_ = Loop::after(brief_time, [] {});
+}
+
+// Whoever ends a connection so soon will do so again. Once each member has, they get a pause.
+void CGCfgCluster::note_loss() {
+    brief_connections_ = is_fresh_.is_running() ? brief_connections_ + 1 : 0;
+    if (brief_connections_ <= get_count()) return;
+    brief_connections_ = 0;
+    pause_ = Loop::after(pause_time, [] {});
+}
+
 void CGCfgCluster::learn_pair() {
     if (!has_connected_server()) return;
     const CGClusterServer& connected = *get_current_server();
@@ -242,13 +241,24 @@ void CGCfgCluster::learn_pair() {
         pair.add_server(other);
     else if (partner && find_server(other.DBID))
         return;
-    for (unsigned long number : {own.DBID, other.DBID})
-        if (const TGClusterServerDef* def = pair.find_server(number))
-            _traceHigh("Connections: Kestrin '%s' - %s:%d\n", names_[number].c_str(), def->HostName,
-                       def->Port);
-    CGClusterManager::instance()->update_cluster(pair, factory_);
+    // An update makes the backup's member anew, which forgets what it has told the log.
+    if (!is_as_told(own.DBID, pair) || !is_as_told(other.DBID, pair)) {
+        for (unsigned long number : {own.DBID, other.DBID})
+            if (const TGClusterServerDef* def = pair.find_server(number))
+                _traceHigh("Connections: Kestrin '%s' - %s:%d\n", names_[number].c_str(), def->HostName,
+                           def->Port);
+        CGClusterManager::instance()->update_cluster(pair, factory_);
+    }
     for (auto* member = get_first_server(); member; member = get_next_server(member))
         static_cast<CGCfgClusterServer*>(member)->setServerName(names_[member->get_dbid()]);
+}
+
+bool CGCfgCluster::is_as_told(unsigned long number, const CGClusterDescriptor& pair) const {
+    const CGClusterServer* const member = find_server(number);
+    const TGClusterServerDef* const told = pair.find_server(number);
+    if (!member || !told) return !member && !told;
+    return std::string(member->get_host()) == told->HostName && member->get_port() == told->Port &&
+           member->get_timeout() == told->Timeout && member->get_backup_dbid() == told->BackupDBID;
 }
 
 // Nothing when it can't be read, or is no server.

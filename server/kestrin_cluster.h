@@ -77,16 +77,22 @@ public:
 
     void register_server(CGClusterServer* server) override;
     int on_connect(CGClusterServer* server) override;
+    int handle_server_action() override {
+        return pause_.is_running() ? -1 : CGCluster::handle_server_action();
+    }
 
     // Starts anew with one server. -1, changing nothing, without a host, port or factory or while connected.
     int set_bootstrap_server(const char* host, int port, CGClusterFactory* factory);
     void set_consumer(CGCfgBaseConsumer* consumer) { consumer_ = consumer; }
     CGCfgBaseConsumer* get_consumer() const { return consumer_; }
     void learn_pair();  // from the connected server; what isn't known stays as it was
+    void note_connection();
+    void note_loss();
     // Where a member was reached last. Its own object may name a place that can't be reached from here.
     KestrinAddress& last_address(unsigned long number) { return last_addresses_[number]; }
 
 private:
+    bool is_as_told(unsigned long number, const CGClusterDescriptor& pair) const;
     SharedApplication load_server_info(unsigned long dbid, TGClusterServerDef& def);
 
     CGClusterFactory* factory_ = nullptr;
@@ -94,6 +100,9 @@ private:
     // By the servers' numbers in this cluster.
     std::map<unsigned long, std::string> names_;
     std::map<unsigned long, KestrinAddress> last_addresses_;
+
+    quorvane::Timer is_fresh_, pause_;  // run while the connection is new, and while nobody is tried
+    int brief_connections_ = 0;         // in a row
 };
 
 class CGCfgClusterFactory : public CGClusterFactory {

@@ -67,7 +67,7 @@ std::string reason_of(const _CfgEvent& refusal, const std::string& reader) {
 SharedApplication KnownObjects::application(const std::string& name, int type) {
     own_name_ = name;
     own_type_ = type;
-    return std::static_pointer_cast<const CfgApplication>(find({CFGApplication, 0}));
+    return std::static_pointer_cast<const CfgApplication>(find({CFGApplication, own_dbid_}));
 }
 SharedApplication KnownObjects::application(unsigned long dbid) {
     return dbid ? std::static_pointer_cast<const CfgApplication>(find({CFGApplication, dbid})) : nullptr;
@@ -89,22 +89,17 @@ const KnownObjects::Object& KnownObjects::find(const Key& key) {
 void KnownObjects::follow(int handle, bool is_restored) {
     handle_ = handle;
     ConfSetCallMode(handle, CFGAsync);
-    requests_.clear();
+    questions_.clear();
     for (Subscription& each : subscriptions_) {  // first: no change between them gets lost
         if (each.state == Subscription::registered) each.state = Subscription::asked;
         subscribe(each);
     }
-    for (auto& [key, entry] : entries_) {
-        if (is_restored && entry.state == Entry::current) continue;
-        entry.state = Entry::doubtful;
-        if (entry.round == round_) ask(key);
-    }
+    for (auto& [key, entry] : entries_)
+        if (!is_restored || entry.state != Entry::current) ask_anew(key);
     retry_ = quorvane::Loop::every(retry_interval, [this] { ask_for_the_missing(); });
     // A Kestrin that hangs keeps its connections. It loses this one by not answering; what it answers is
     // known.
-    pulse_ = quorvane::Loop::every(pulse_interval, [this] {
-        if (!entries_.empty()) ask(entries_.begin()->first);
-    });
+    pulse_ = quorvane::Loop::every(pulse_interval, [this] { ask({CFGApplication, own_dbid_}); });
 }
 
 void KnownObjects::pause() {
@@ -126,19 +121,23 @@ void KnownObjects::ask(const Key& key) {
     }
     const int request = ConfGetObjectInfo(handle_, key.type, filter.get(), nullptr, nullptr);
     if (request <= 0) return;  // the connection is lost, and the next one asks
-    requests_[request] = key;
+    questions_[request] = {key};
     Entry& entry = entries_[key];
-    entry.state = Entry::asked;
+    if (entry.state != Entry::current) entry.state = Entry::asked;
     entry.asked_at = Clock::now();
 }
 
-// An answer that is still to come is newer than what made us doubt.
-void KnownObjects::ask_anew(int type) {
-    for (auto& [key, entry] : entries_) {
-        if (key.type != type || entry.state == Entry::asked) continue;
-        entry.state = Entry::doubtful;
-        if (entry.round == round_) ask(key);
-    }
+void KnownObjects::ask_anew(const Key& key) {
+    Entry& entry = entries_[key];
+    entry.state = Entry::doubtful;
+    if (entry.round == round_) ask(key);
+}
+
+void KnownObjects::ask_all_anew(int type) {
+    const auto is_of_type = [=](const Key& key) { return !type || key.type == type; };
+    for (auto& [id, question] : questions_) question.is_overtaken |= is_of_type(question.key);
+    for (auto& [key, entry] : entries_)
+        if (is_of_type(key) && entry.state != Entry::asked) ask_anew(key);
 }
 
 void KnownObjects::ask_for_the_missing() {
@@ -146,15 +145,14 @@ void KnownObjects::ask_for_the_missing() {
         if (each.state == Subscription::registered) continue;
         refuse(each);  // also when there is no answer
         subscribe(each);
-        ask_anew(each.type);  // as nobody tells what changes
+        ask_all_anew(each.type);  // as nobody tells what changes
     }
     for (auto& [key, entry] : entries_) {
         if (entry.round != round_) continue;
         const auto silence = Clock::now() - entry.asked_at;
         if (entry.lack == awaited && silence >= patience) go_on_without(key, "there is no answer yet");
-        if (entry.state == Entry::denied || (entry.state == Entry::current && !entry.object) ||
-            (entry.state == Entry::asked && silence >= longest_silence))
-            ask(key);
+        const bool is_known = entry.state == Entry::current && entry.object;
+        if (!is_known && (entry.state != Entry::asked || silence >= longest_silence)) ask(key);
     }
 }
 
@@ -166,40 +164,42 @@ void KnownObjects::take(const _CfgEvent& event) {
         if (event.cfgRequestID != each.request) continue;
         if (event.cfgEventType == CFGError) return refuse(each);
         events().message(20054);
-        if (std::exchange(each.state, Subscription::registered) == Subscription::refused) ask_anew(each.type);
+        if (std::exchange(each.state, Subscription::registered) == Subscription::refused)
+            ask_all_anew(each.type);
         return;
     }
     take_answer(event);
 }
 
 void KnownObjects::take_answer(const _CfgEvent& event) {
-    const auto request = requests_.find(event.cfgRequestID);
-    if (request == requests_.end()) return;
-    const Key key = request->second;
-    if (event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type) {
-        const Key found{key.type, dbid_in(event)};
-        if (found.dbid && (!key.dbid || key == found)) {
-            const Object& known = entries_[found].object;
-            const Object object =
-                is_same(key.type, known.get(), event.cfgObject) ? known : copy_of(key.type, event.cfgObject);
-            put(found, object);
-            if (key != found) put(key, object);
-            return;
-        }
-    }
-    requests_.erase(request);
-    if (event.cfgEventType != CFGEndObjectList)
-        refuse(key, event);
-    else if (entries_[key].state == Entry::asked)  // the list was empty
+    const auto question = questions_.extract(event.cfgRequestID);
+    if (question.empty()) return;  // the end of a list whose object we have
+    auto [key, is_overtaken] = question.mapped();
+    if (is_overtaken && entries_[key].state == Entry::current) return;
+    if (event.cfgEventType == CFGEndObjectList) {
         put(key, nullptr);
+    } else {
+        const bool is_object = event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type;
+        const unsigned long dbid = is_object ? dbid_in(event) : 0;
+        if (!dbid || (key.dbid && key.dbid != dbid)) return refuse(key, event);
+        if (!key.dbid) {
+            entries_.erase(key);
+            key.dbid = own_dbid_ = dbid;
+        }
+        const Object& known = entries_[key].object;
+        put(key,
+            is_same(key.type, known.get(), event.cfgObject) ? known : copy_of(key.type, event.cfgObject));
+    }
+    if (is_overtaken) ask_anew(key);
 }
 
 void KnownObjects::take_change(const _CfgEvent& event) {
-    if (event.cfgEventType == CFGError) return ask_anew(event.cfgObjectType);  // it can't be read
+    if (event.cfgEventType == CFGError) return ask_all_anew(event.cfgObjectType);  // it can't be read
     const unsigned long dbid = dbid_in(event);
     const auto found = entries_.find({event.cfgObjectType, dbid});
     if (!dbid || found == entries_.end()) return;
     const auto& [key, entry] = *found;
+    for (auto& [id, question] : questions_) question.is_overtaken |= question.key == key;
     if (event.cfgEventType == CFGObjectAdded) {
         put(key, copy_of(key.type, event.cfgObject));
     } else if (event.cfgEventType == CFGObjectDeleted) {
@@ -209,7 +209,7 @@ void KnownObjects::take_change(const _CfgEvent& event) {
         ConfUpdateObject(key.type, object.get(), event.cfgObject);
         put(key, object);
     } else if (event.cfgEventType == CFGObjectInfoChanged && entry.state != Entry::asked) {
-        ask(key);  // it seems that we may read it now
+        ask_anew(key);  // it seems that we may read it now
     }
 }
 

@@ -42,17 +42,22 @@ private:
     using Object = std::shared_ptr<const void>;
     struct Key {
         int type;
-        unsigned long dbid;  // 0: our own application, found by its name
+        unsigned long dbid;  // 0: our own application, before it is found by its name
         auto operator<=>(const Key&) const = default;
     };
     struct Entry {
-        // Only one that is current takes changes, as each holds for the object that was there before it.
+        // Only one that is current takes changes, as each holds for the object that was there before it. It
+        // stays so while it is asked for.
         enum { doubtful, asked, current, denied } state = doubtful;
         Object object;  // as it was told last; null: there is none
         Lack lack = awaited;
         Clock::time_point asked_at;
         unsigned long refusal = 0;  // the error that the log has named
         unsigned round = 0;         // in which it was looked up last
+    };
+    struct Question {
+        Key key;
+        bool is_overtaken = false;  // by a change, than which the answer may be older
     };
     struct Subscription {
         int type;
@@ -64,7 +69,8 @@ private:
     void subscribe(Subscription& subscription);
     void refuse(Subscription& subscription);
     void ask(const Key& key);
-    void ask_anew(int type);  // for all objects of that type
+    void ask_anew(const Key& key);
+    void ask_all_anew(int type);  // 0: of any type
     void ask_for_the_missing();
 
     void take_answer(const _CfgEvent& event);
@@ -77,10 +83,11 @@ private:
     const std::function<void()> on_news_;
     std::string own_name_;
     int own_type_ = 0;
+    unsigned long own_dbid_ = 0;  // 0: not known yet
 
     int handle_ = 0;
     Subscription subscriptions_[2] = {{CFGApplication}, {CFGHost}};
-    std::map<int, Key> requests_;  // for objects, by their id
+    std::map<int, Question> questions_;  // for objects, by the request's id
     std::map<Key, Entry> entries_;
     unsigned round_ = 0;
     Lack lack_ = nothing;
