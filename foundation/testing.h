@@ -8,12 +8,14 @@
 #include <string>
 #include <thread>
 
-// False when it doesn't come to pass within half a minute.
+// False when it doesn't come to pass within half a minute. That is counted in looks, of which a machine that
+// stands still, as virtual ones do, or is busy misses none.
 inline bool wait_until(const std::function<bool()>& is_so) {
-    using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 30s; !is_so(); std::this_thread::sleep_for(5ms))
-        if (steady_clock::now() > end) return false;
-    return true;
+    for (int looks = 6000; looks > 0; looks--) {
+        if (is_so()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return false;
 }
 
 // A new folder that goes with this object, and all that is in it.
