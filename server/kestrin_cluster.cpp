@@ -19,7 +19,7 @@ namespace {
 
 constexpr char service_name[] = "Kestrin";
 constexpr int brief_time = 10'000, pause_time = 10'000;  // milliseconds
-constexpr unsigned long never_tried = 0xAAAA;  // the error word of an attempt that didn't get far
+constexpr unsigned long never_tried = 0xAAAA;            // the error word of an attempt that didn't get far
 
 // The members' numbers in their cluster; their own DBIDs are known only later.
 constexpr unsigned long primary = 2, backup = 3;
@@ -209,9 +209,11 @@ void CGCfgCluster::note_connection() {
     is_fresh_ = Loop::after(brief_time, [] {});
 }
 
-// Whoever ends a connection so soon will do so again. Once each member has, they get a pause.
+// Whoever ends a connection so soon will do so again. Once each member has, they get a pause. The session may
+// be the reason, as with a missed change that can't be read: the next one is new.
 void CGCfgCluster::note_loss() {
     brief_connections_ = is_fresh_.is_running() ? brief_connections_ + 1 : 0;
+    if (brief_connections_ > 0) ConfCloseServer(std::exchange(last_valid_socket, 0));
     if (brief_connections_ <= get_count()) return;
     brief_connections_ = 0;
     pause_ = Loop::after(pause_time, [] {});
