@@ -178,7 +178,7 @@ TEST(Service, TakesTheRegistrationThatPeersKnow) {
 }
 
 TEST(Service, AnswersWhatClientsAsk) {
-    const RunningService service(replaced(example, "[users]", "protocol=380\n[users]"));
+    const RunningService service(example);
     Peer peer(service);
     const std::string session = "22i=" + log_in(peer, utility, 380);
     const struct {
