@@ -115,30 +115,53 @@ TEST_F(Bursts, DontWaitWithoutEndForWhoStaysBehindAlone) {
 
 TEST_F(Bursts, WhoSendsMuchGetsHisTurnAndSignsOfLifeAndWhoSendsLittleDoesNotWait) {
     stores_slowly = true;
-    const std::string message = frame(std::string(1000, 'x')), hello("p2I\0\0\0", 6);
-    const auto sender = [&](int messages) {
-        Sender made{join(), hello};
-        for (int i = 0; i < messages; ++i) made.unsent += message;
-        return made;
-    };
-    Sender small = sender(1);
+    const std::string message = frame(std::string(1000, 'x')), each_second("p2I\0\x03\xE8", 6);
+    std::string block;
+    for (int i = 0; i < 100; ++i) block += message;
+    Sender small{join(), std::string("p2I\0\0\0", 6) + message};
     std::vector<Sender> senders;
-    for (int i = 0; i < 20; ++i) senders.push_back(sender(200));
+    for (int i = 0; i < 20; ++i) senders.push_back({join(), each_second + block});
+    size_t sent = 1000 + 100'000 * senders.size();
+    std::vector<std::string> answers(senders.size());
     EXPECT_TRUE(poll_until([&] {
         small.send();
-        for (Sender& each : senders) each.send();
-        return received == 1000 * (1 + 200 * senders.size());
+        bool all_hear = true;
+        for (size_t i = 0; i < senders.size(); ++i) {
+            answers[i] += senders[i].peer->read_text();
+            if (answers[i].find("p2i") != std::string::npos && answers[i].find("p2P") != std::string::npos)
+                continue;
+            all_hear = false;
+            if (!senders[i].send()) continue;
+            senders[i].unsent = block;
+            sent += 100'000;
+        }
+        return all_hear;
     }));
-    for (Sender& each : senders) {
-        std::string answer;
-        ASSERT_TRUE(poll_until([&] {
-            answer += each.peer->read_text();
-            return answer.find("p2i") != answer.npos && answer.find("p2P") != answer.npos;
-        }));
-    }
+    set_brake(false);
+    EXPECT_TRUE(poll_until([&] {
+        for (Sender& each : senders) each.send();
+        return received == sent;
+    }));
     const std::string answer = small.peer->read_text();
-    EXPECT_EQ(answer.size(), hello.size());
+    EXPECT_EQ(answer.size(), 6u);
     EXPECT_EQ(answer.substr(0, 3), "p2i");
+}
+
+TEST_F(Bursts, ArriveWholeWhenTheSenderLeavesMeanwhile) {
+    stores_slowly = true;
+    const std::string each_minute("p2I\0\xEA\x60", 6);
+    std::vector<Sender> senders;
+    for (int i = 0; i < 10; ++i) {
+        senders.push_back({join(), each_minute});
+        EXPECT_TRUE(senders.back().send());
+        EXPECT_TRUE(poll_until([&] { return senders.back().peer->read_text().starts_with("p2i"); }));
+        for (int k = 0; k < 300; ++k) senders.back().unsent += frame(std::string(1000, 'x'));
+    }
+    const size_t all = 300'000 * senders.size();
+    EXPECT_TRUE(poll_until([&] {
+        std::erase_if(senders, [](Sender& each) { return each.send(); });
+        return received == all;
+    }));
 }
 
 // At the end of a server what it has not read is lost.

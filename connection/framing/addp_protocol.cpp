@@ -182,12 +182,12 @@ void ConnADDPProtocol::answer(char command, unsigned argument) {
     if (peer_reads()) send(command, argument);
 }
 
-// Any input will do, so that a poll does.
+// Any input will do, so that a poll does. But only when the peer has heard nothing for long: one that has
+// left meanwhile answers with a reset, which destroys what its system still holds.
 void ConnADDPProtocol::show_life() {
-    constexpr int often = 1000;  // milliseconds, the shortest period that a peer may ask for
-    if (!peer_speaks_ || lib().now < next_sign_) return;
-    next_sign_ = lib().now + often;
-    answer('P', ++poll_);
+    constexpr int usual = 5000;  // milliseconds, when it has named no period
+    const int64_t last = connection().transport().last_taken();
+    if (peer_speaks_ && last && lib().now >= last + (period_ ? period_ : usual)) answer('P', ++poll_);
 }
 
 int ConnADDPProtocol::XOff(int seconds) {

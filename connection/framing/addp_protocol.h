@@ -47,7 +47,6 @@ private:
     int period_ = 0;             // of this end, milliseconds; 0: sends no polls
     int peer_info_ = 0;  // the period that the peer is told to use; once it has answered, its port handle
     bool peer_speaks_ = false;  // has sent control packets
-    int64_t next_sign_ = 0;     // of life, at the earliest
     int trace_mode_ = 0;        // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;         // number of the last poll
 
