@@ -129,6 +129,7 @@ void AccessConnection::lose(const DEvent& event) {
         tell_silence();
     if (failure_.empty()) failure_ = error_text(event);
     if (failure_.empty()) failure_ = last_error();
+    if (failure_.empty()) failure_ = "its worker has ended, or was given up";
 }
 
 void AccessConnection::answered(const DEvent& event) {

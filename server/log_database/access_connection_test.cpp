@@ -64,6 +64,8 @@ TEST_F(OutsideAccessServer, IsLeftWhenItCannotBeReliedOn) {
          },
          "without an answer"},
         {[](auto& server, auto&, int) { server.send("?"); }, "can't be read"},
+        {[](auto& server, auto&, int request) { server.send(Reply(MSG_CONNLOST, request)); },
+         "worker has ended"},
         {[](auto& server, auto& statement, int) {
              if (statement == "second") server.leave();
          },
