@@ -8,6 +8,10 @@
 
 namespace {
 
+constexpr int message_received = 23000;  // a debug event
+constexpr char events[] =
+    "\nLMS|benchmark|1\n23000|1|VTRX_23000|Message %lu, type %d, received from client %d\n";
+
 // A log that writes standard records, and above with `verbose`, to a file.
 class FileLog : public CGLogServer {
 public:
@@ -19,7 +23,7 @@ public:
             TKVListFromString(("(\"log\"=(\"debug\"=\"" + folder +
                                "/log\",\"buffering\"=\"on\",\"verbose\"=\"" + verbose + "\"))")
                                   .c_str());
-        open(application, nullptr, nullptr, nullptr, nullptr);
+        open(application, nullptr, nullptr, nullptr, nullptr, events);
         configure(application, nullptr);
         ConfFreeObject(CFGApplication, application, 0);
     }
@@ -31,8 +35,6 @@ public:
 private:
     const std::string folder = "/tmp/log_benchmark";
 };
-
-constexpr int message_received = 23000;  // a debug event
 
 void event_below_the_level(benchmark::State& state) {
     FileLog log("standard");
