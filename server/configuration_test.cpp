@@ -131,9 +131,10 @@ TEST_F(ConfigurationTest, ReturnsToWhereItFoundKestrinLast) {
 
 TEST_F(ConfigurationTest, IsPatientWithAKestrinThatBreaksOff) {
     ScriptedKestrin kestrin;
-    std::atomic<int> attempts = 0;
+    std::atomic<int> attempts = 0, old_sessions = 0;
     kestrin.before_answers([&](const cfg_message& request) {
         attempts += request.id() == MSGCFG_GETSERVERPROTOCOL;
+        old_sessions += request.id() == MSGCFG_RESTORESESSION;
         if (request.id() == MSGCFG_REGISTEROBJECTTYPE) kestrin.cut();
         return true;
     });
@@ -143,6 +144,7 @@ TEST_F(ConfigurationTest, IsPatientWithAKestrinThatBreaksOff) {
     EXPECT_TRUE(wait_until([&] { return attempts >= 2; })) << log();
     sleep(1);
     EXPECT_LE(attempts, 2 + 2 * (time(nullptr) - start + 1) / 10) << "two, and a pause of ten seconds";
+    EXPECT_EQ(old_sessions, 0) << "what broke off may be in it";
 }
 
 TEST_F(ConfigurationTest, AsksForNothingThatItKnows) {
