@@ -59,8 +59,8 @@ void g_print_version() {
 }
 void g_shutdown_app() {
     begin_process_end();
-    alarm(quorvane::longest_end
-              .count());  // ends a process whose end stands still, too, as on a disk that no longer answers
+    // Ends a process whose end stands still, too, as on a disk that no longer answers.
+    alarm(quorvane::longest_end.count());
     CGServerManager::instance()->shutdown();
 }
 

@@ -23,19 +23,10 @@ bool is_process_ending() {
 }
 
 void end_at_signal(int signal) {
+    if (getpid() != 1) return;
     struct sigaction present {};
     sigaction(signal, nullptr, &present);
-    if (present.sa_handler == SIG_IGN) return;
-    std::signal(signal, [](int number) {
-        std::signal(number, SIG_DFL);
-        raise(number);
-        sigset_t raised;
-        sigemptyset(&raised);
-        sigaddset(&raised, number);
-        // Ends the process, so that whoever started it learns of the signal; but not the machine's first.
-        sigprocmask(SIG_UNBLOCK, &raised, nullptr);
-        _exit(128 + number);
-    });
+    if (present.sa_handler != SIG_IGN) std::signal(signal, [](int number) { _exit(128 + number); });
 }
 
 static steady_clock::time_point begin() {

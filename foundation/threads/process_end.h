@@ -12,8 +12,8 @@ constexpr auto extra_time_to_end = std::chrono::seconds(4);  // while others sti
 void begin_process_end();  // signal handlers may call it, too; the first call counts
 bool is_process_ending();  // whoever waits for another process at the user's cost gives up then
 
-// The signal ends the process, as it does by itself anywhere but in the first process of a container, where
-// signals without a handler are ignored. One that is ignored already stays so.
+// Signals without a handler end any process but a container's first, which ignores them. With this, the
+// signal ends that, too. One that is ignored on purpose stays so.
 void end_at_signal(int signal);
 
 // Two seconds after that, unless it was put off; while nobody has asked for the end, two seconds from now.
