@@ -107,6 +107,8 @@ bool cfg_message::decode(const void* data, size_t size, cfg_message& message) {
     });
 }
 
+namespace quorvane {
+
 // ---- Requests and their answers
 
 int completing_event(int request) {
@@ -249,3 +251,5 @@ bool unpack_password(std::string_view text, int protocol, std::string& password)
     password = text;
     return true;
 }
+
+}  // namespace quorvane

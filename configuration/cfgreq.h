@@ -53,6 +53,8 @@ private:
     std::vector<Entry> values_;
 };
 
+namespace quorvane {
+
 // The event that completes a request of this message id. An error completes any.
 int completing_event(int request);
 
@@ -60,12 +62,13 @@ int completing_event(int request);
 // the message says, of the type that stands in IATRCFG_OBJECTTYPE. Only tagged texts hold more than one.
 // False when one of them can't be written or read; without the key that can be their passwords.
 bool pack_items(cfg_message& message, int attribute, int protocol, std::span<const void* const> items);
-bool unpack_items(const cfg_message& message, int attribute, int protocol,
-                  std::vector<quorvane::Item>& items);
+bool unpack_items(const cfg_message& message, int attribute, int protocol, std::vector<Item>& items);
 
 // A password as it travels. False for one that isn't empty when there is no key.
 bool pack_password(std::string_view password, int protocol, std::string& text);
 bool unpack_password(std::string_view text, int protocol, std::string& password);
+
+}  // namespace quorvane
 
 // Error words: what went wrong, with an object of which type, and with which of its attributes.
 constexpr unsigned long cfg_error(int error_type, int object_type = 0, int attribute = 0) {

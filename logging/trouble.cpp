@@ -10,6 +10,8 @@
 
 #include "foundation/files/clock.h"
 
+namespace quorvane {
+
 void tell_log_trouble(const char* format, ...) {
     const time_t now = time(nullptr);
     tm parts{};
@@ -25,3 +27,5 @@ void tell_log_trouble(const char* format, ...) {
     if (poll(&output, 1, 0) <= 0 || !(output.revents & POLLOUT)) return;
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());
 }
+
+}  // namespace quorvane

@@ -2,4 +2,8 @@
 // more of the same. It waits for nobody who should read it.
 #pragma once
 
+namespace quorvane {
+
 void tell_log_trouble(const char* format, ...) __attribute__((format(printf, 1, 2)));  // one line
+
+}  // namespace quorvane

@@ -70,7 +70,7 @@ XKVListOwner parameters_for(const LogDatabaseSettings& settings, const LogDataba
 
 std::string known_engines() {
     std::string names;
-    for (const DatabaseEngine& engine : database_engines)
+    for (const quorvane::DatabaseEngine& engine : quorvane::database_engines)
         if (LogStatements::knows(engine.type))
             names += (names.empty() ? "" : ", ") + std::string(engine.name);
     return names;

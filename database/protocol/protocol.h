@@ -245,6 +245,8 @@ enum DatabaseType : int {
     DATABASE_SQLITE = 9,
 };
 
+namespace quorvane {
+
 struct DatabaseEngine {
     DatabaseType type;
     const char* name;     // as access points say it, in any letter case
@@ -263,6 +265,8 @@ inline constexpr DatabaseEngine database_engines[] = {
     {DATABASE_CASSANDRA, "cassandra", nullptr, "Cassandra"},
     {DATABASE_ODBC, "odbc", nullptr, nullptr},
 };
+
+}  // namespace quorvane
 
 constexpr char database_protocol_name[] = "Tarnwick protocol 1.5";
 constexpr int database_protocol_version = 0x10004;  // what library, server and workers announce today

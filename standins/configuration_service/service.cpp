@@ -270,7 +270,8 @@ unsigned long Service::check_login(Client& client, const cfg_message& request) {
     if (!request.has(SATRCFG_USERNAME)) return CFGNoError;
     const auto user = served_.users.find(request.get_string(SATRCFG_USERNAME));
     std::string password;
-    const bool is_read = unpack_password(text_of(request.get_string(SATRCFG_USERPASS)), protocol, password);
+    const bool is_read =
+        quorvane::unpack_password(text_of(request.get_string(SATRCFG_USERPASS)), protocol, password);
     return is_read && user != served_.users.end() && user->second == password ? CFGNoError
                                                                               : CFGLoginIncorrect;
 }
