@@ -3,7 +3,8 @@
 //
 // A connection is a handle, 1 or more. A call that fails gives -1 and, where there is a place for it, an
 // error word, else 0. All calls belong on the thread that polls the connection library; they keep it waiting
-// for the answer unless the connection is asynchronous, and fail once the process has been told to end.
+// for the answer unless the connection is asynchronous, and fail after begin_process_end(), in
+// foundation/threads/process_end.h.
 #pragma once
 
 #include <cstdarg>

@@ -46,7 +46,7 @@ struct CassRecords {
 struct DEvent {
     int nMsgID;        // a DatabaseMessage; MSG_RETRIEVED for a row out of a batch
     int nServer;       // the handle
-    int nStatus;       // a DatabaseStatus, or an error code
+    int nStatus;       // a DatabaseStatus, or an error code: DGetStatusName, DGetErrorName
     int nClient;       // the worker's number, or -1
     int nClass;        // 0
     int nRequestID;    // -1: of no request
@@ -112,10 +112,11 @@ int DGetDBTypeByName(const char* engine);
 // they have to: nothing here depends on it.
 extern int DBLibThreadPollMode;
 
-int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);  // 1, or -1
+// All options of an application, whose section "TarnwickThread" counts: 1, or -1.
+int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);
 void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
-// Section "TarnwickThread" of an application's options. What it doesn't name stays, so that an option that
-// was removed there has to be reset.
+// The same later. What the section doesn't name stays, so that an option that was removed there has to be
+// reset.
 int DUpdateThreadOptions(const TKVList* options);
 int DResetThreadOptions(const TKVList* options);  // what it names has its default again
 int DSetThreadOption(const char* section, const char* key, const char* value);

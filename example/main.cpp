@@ -1,5 +1,5 @@
-// An application of the platform: it reads an option, logs an event of its own, and tells of each message
-// that the hub forwards, until it is told to end.
+// An application of the platform: it reads an option and hears of changes, logs an event of its own, and
+// tells of each message that the hub forwards, until it is told to end.
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -10,6 +10,7 @@
 #include "foundation/containers/support_list.h"
 #include "foundation/files/command_line.h"
 #include "foundation/lists/xkvlist.h"
+#include "foundation/threads/process_end.h"
 #include "logging/log_server.h"
 #include "peers/hub_client.h"
 #include "peers/startup.h"
@@ -17,6 +18,15 @@
 CGLogServer own_log;
 constexpr char events[] = "\nLMS|Example|1.0\n20100|4|EX_20100|Subscribes at the hub on port %d\n";
 volatile std::sig_atomic_t is_running = 1;
+unsigned long own_dbid = 0;
+
+void on_change(_CfgEvent* event) {
+    if (event->cfgEventType != CFGObjectInfoChanged) return;
+    const auto* change = static_cast<CfgDeltaApplication*>(event->cfgObject);
+    if (change->deltaApplication->DBID != own_dbid) return;
+    own_log.reconfigure(change);
+    own_log.printf("Options have changed\n");
+}
 
 struct Subscriber : TQVBaseConsumer {
     QVServerPair* hub = nullptr;
@@ -49,13 +59,18 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* start) {
     TKVListAddString(filter.get(), "name", start->szKestrinAppName);
     LIST found{};
     unsigned long error = 0;
-    ConfGetObjectInfo(ConfOpenServerX(0, kestrin.get(), &error), CFGApplication, filter.get(), &error,
-                      &found);
+    const int connection = ConfOpenServerX(0, kestrin.get(), &error);
+    ConfGetObjectInfo(connection, CFGApplication, filter.get(), &error, &found);
     if (!found.pNodeHead) {
         std::fprintf(stderr, "%s is unknown, or Kestrin can't be reached\n", start->szKestrinAppName);
         return 1;
     }
     const auto* application = static_cast<CfgApplication*>(found.pNodeHead->pObject);
+    own_dbid = application->DBID;
+    ConfSetDispatchFunction(connection, on_change);
+    conn_set_input_handler(connection, ConfDispatch);
+    ConfRegisterObjectType(connection, CFGApplication, 0, &error);
+
     const char* option = TKVListGetStringValueU(TKVListGetListValueU(application->options, "hub"), "port");
     const int port = option ? std::atoi(option) : 4100;
     const KVListOwner hubs(logCreateClusterEx("localhost", port, 1, "hub", nullptr, 0, 0, nullptr));
@@ -78,6 +93,7 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* start) {
 }
 
 void g_shutdown_app() {
+    quorvane::begin_process_end();
     is_running = 0;
 }
 void g_print_version() {

@@ -8,7 +8,11 @@
 //   LMS|name|version
 //   id[:id to show]|level|name|format[|category]   one event a line; the level is a TLogPriority
 //
-// A file with a wrong checksum is left out, and standard error names the right one.
+// The format is one of printf, but knows neither %% nor %lld: 64-bit numbers are %ld.
+//
+// A file lies in the folder that -lmspath names, else in the working directory. One with a wrong checksum is
+// left out, and standard error names the right one. An event without a text is logged by its number, as a
+// standard one: a program with alarms brings its events along, which open() takes.
 //
 // The libraries log through a function that the program supplies: logMessageL, in peers/startup.h.
 #pragma once
@@ -42,6 +46,7 @@ public:
     // success.
     long open(const _CfgApplication* application, const TLogCluster* cluster, const char* messageFile,
               const char* commonVersion, const char* appVersion, const char* events = nullptr);
+    // Both give the connection library its options, too.
     long configure(const _CfgApplication* application, const TLogCluster* cluster);
     long reconfigure(const _CfgDeltaApplication* delta);
 

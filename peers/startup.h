@@ -40,6 +40,8 @@ const _TGStartupInfo& g_startup_info();
 // Supplied by the program.
 int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo);
 void g_print_version();
+// Calls begin_process_end(), in foundation/threads/process_end.h, unless the end may take long: then nothing
+// goes on waiting for others, and the log has two seconds left.
 void g_shutdown_app();
 
 // Supplied by the program: what the libraries log. They print elsewhere: see comlib_set_print_func in
