@@ -16,9 +16,7 @@ namespace {
 constexpr double slowest = 2'000'000, far_slower = 8;
 constexpr size_t turn = 4096, most_turns = 16;  // of a beat
 constexpr size_t bytes_of_a_pass = 1 << 20;     // some milliseconds
-constexpr int look_period = 10;                 // milliseconds
-constexpr int64_t longest_pass = 50;            // likewise
-constexpr int64_t patience = 5000;              // likewise, with a reader who is alone behind
+constexpr int64_t longest_pass = 50;            // milliseconds
 
 }  // namespace
 
@@ -32,11 +30,11 @@ size_t Brake::reserve() const {
 }
 
 size_t Brake::near() const {
-    return lib_.limits.output - reserve();
+    return lib_.limits.brake ? lib_.limits.output - reserve() : SIZE_MAX;
 }
 
 bool Brake::is_on() const {
-    return is_read_ && lib_.limits.brake && used() > near();
+    return is_read_ && used() > near();
 }
 
 Brake::Share Brake::share(bool has_turn) const {
@@ -52,7 +50,7 @@ void Brake::begin_reading(const std::vector<ReadyDescriptor>& ready) {
 }
 
 void Brake::hold(FDPort& port) {
-    if (!lib_.limits.brake || port.is_paused(FDPort::HELD_BACK)) return;
+    if (port.is_paused(FDPort::HELD_BACK)) return;
     port.pause_input(FDPort::HELD_BACK);
     held_.push_back(lib_.id_of(port.fd()));
     if (held_.size() == 1) lib_.wake();  // who waits has to look for its turn
@@ -77,12 +75,12 @@ void Brake::begin_pass() {
     clock_ += std::min(lib_.now - std::exchange(last_pass_, lib_.now), longest_pass);
     if (held_.empty()) return;
     const bool in_turns = is_on() || clock_ < application_behind_until_;
+    if (in_turns && clock_ < next_turns_) return;
     size_t count = held_.size();
-    if (in_turns && lib_.limits.brake) {
-        if (clock_ < next_turns_) return;
+    if (in_turns) {
         next_turns_ = clock_ + beat;
         count = turns();
-    } else if (lib_.limits.brake && used() <= near()) {
+    } else if (used() <= near()) {
         count = 1 + (near() - used()) / OutputBlocks::block_size;
     }
     for (; count && !held_.empty(); --count) {
@@ -94,35 +92,29 @@ void Brake::begin_pass() {
     }
 }
 
-// Whoever has waited longest is the next to be dropped. Is that one worth waiting for?
+// Whoever has waited longest is the next to be dropped. Is that one worth waiting for? While senders wait,
+// others take no more than he does, so what counts is how fast they were before.
 void Brake::look() {
-    if (!lib_.limits.brake || used() <= near()) {
+    if (used() <= near()) {
         next_look_ = 0;
+        if (used() <= near() / 2) fastest_ = 0;
         return;
     }
-    if (clock_ < next_look_ && used() < next_look_size_) return;
-    next_look_ = clock_ + look_period;
-    next_look_size_ = used() + lib_.limits.output / 64;
+    if (clock_ < next_look_) return;
+    next_look_ = clock_ + beat;
     int64_t since = INT64_MAX;
-    double pace = 0, fastest = 0, fastest_current = 0;
+    double pace = 0;
     for (int fd = 0; static_cast<size_t>(fd) < lib_.table_size(); ++fd) {
         const Visit port = lib_.find(handle_of(fd));
         if (!port) continue;
         const FDPort& transport = port->transport();
         const double its_pace = transport.pace(clock_);
-        fastest = std::max(fastest, its_pace);
-        if (transport.output_size() <= 2 * bytes_of_a_pass)
-            fastest_current = std::max(fastest_current, its_pace);
-        if (transport.oldest_output() >= since) continue;
+        fastest_ = std::max(fastest_, its_pace);
+        if (!transport.output_size() || transport.oldest_output() >= since) continue;
         since = transport.oldest_output();
         pace = its_pace;
     }
-    // While senders wait, others take no more than he does, however fast they are.
-    const bool is_alone = 2 * fastest_current > pace;
-    if (!is_alone || clock_ > last_look_ + patience) alone_since_ = clock_;
-    last_look_ = clock_;
-    is_read_ =
-        pace >= Pace::steady(slowest) && pace * far_slower >= fastest && clock_ < alone_since_ + patience;
+    is_read_ = pace >= Pace::steady(slowest) && pace * far_slower >= fastest_;
 }
 
 }  // namespace quorvane

@@ -33,7 +33,7 @@ public:
     static constexpr double steady(double bytes) { return bytes * moment / 1000 / 0.693; }
 
 private:
-    static constexpr int moment = 250;  // milliseconds
+    static constexpr int moment = 1000;  // milliseconds, so that a reader may pause for some seconds
     double recent_ = 0;
     int64_t time_ = 0;
 };
@@ -78,9 +78,8 @@ private:
     int64_t next_turns_ = 0;
     int64_t application_behind_until_ = 0;
     bool is_read_ = false;  // the output that has waited longest, about as fast as that of others
-    int64_t next_look_ = 0, last_look_ = 0;
-    size_t next_look_size_ = 0;
-    int64_t alone_since_ = 0;  // is that reader behind
+    double fastest_ = 0;    // a reader, since much has waited
+    int64_t next_look_ = 0;
 };
 
 }  // namespace quorvane

@@ -96,18 +96,22 @@ TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
 }
 
-// As fast as the others while these get no more than he takes.
-TEST_F(Bursts, DontWaitWithoutEndForWhoStaysBehindAlone) {
+// He seems as fast as the others, as these get no more than he takes.
+TEST_F(Bursts, DontWaitForWhoHasBecomeFarSlower) {
     const Reader &fast = join_as_reader(), &slow = join_as_reader();
     std::string block;
     while (block.size() < 1'000'000) block += frame(std::string(1000, 'x'));
     Sender sender{join(), block};
+    const int64_t begin = g_clock64(), fast_time = 1500;
+    size_t before = 0, since = 0;
     EXPECT_TRUE(poll_until([&] {
         if (sender.send()) sender.unsent = block;
         fast.peer->read(1 << 20);
-        int waiting = 0;
-        ConnIoCtl(slow.handle, PORT_GET_OUTPUT_SIZE, &waiting, sizeof waiting);
-        if (waiting > static_cast<int>(output * 3 / 4)) slow.peer->read(1 << 17);
+        const int64_t time = g_clock64() - begin;
+        if (time < fast_time)
+            before += slow.peer->read(1 << 20);
+        else if (since < before / 30 * static_cast<size_t>(time - fast_time) / fast_time)
+            since += slow.peer->read(1 << 16);
         return heard[slow.handle].failure.perr == CONN_ERROR_TOO_SLOW;
     }));
     EXPECT_EQ(heard[fast.handle].failure.perr, 0);
