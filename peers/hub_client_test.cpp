@@ -6,6 +6,8 @@
 #include <future>
 #include <vector>
 
+#include "connection/handles.h"
+#include "connection/testing/application.h"
 #include "connection/testing/keep_alive.h"
 #include "foundation/text/print_hook.h"
 #include "peers/testing.h"
@@ -93,6 +95,37 @@ TEST_F(HubClient, ACallbackMayCloseItsConnection) {
     };
     EXPECT_EQ(qvOpenServer("localhost", hub.port(), hang_up, QV_OPENMODE_SYNC), -1);
     admission.get();
+    EXPECT_EQ(heard, std::vector{102});
+}
+
+class HubClientModes : public testing::TestWithParam<ConnStartMode> {
+protected:
+    HubClientModes() {
+        heard.clear();
+        ConnStartup(CONN_PROVIDER_DEFAULT, GetParam(), nullptr);
+    }
+    ~HubClientModes() override { ConnCleanup(nullptr); }
+};
+INSTANTIATE_TEST_SUITE_P(Modes, HubClientModes, every_mode, mode_name);
+
+TEST_P(HubClientModes, AClosedClientHearsNothingOfWhatWaited) {
+    StandInHub hub;
+    auto admission = std::async([&] { return hub.admit(); });
+    const int handle = qvOpenServer("localhost", hub.port(), hear, QV_OPENMODE_SYNC);
+    ASSERT_TRUE(admission.get());
+    hub.write(pack_hub_message(message_of_type(301).get()));
+    constexpr int look = CONN_POLL_CONNECTION | CONN_POLL_LOOK;
+    ASSERT_EQ(ConnPollConnection(quorvane::handle_of(handle), look, 30'000, nullptr), CONN_SUCCESS);
+
+    const QVMessageOwner last = message_of_type(303);
+    EXPECT_EQ(qvSendMessage(handle, last.get()), 0);
+    EXPECT_EQ(qvCloseServer(handle), 0);
+    hub.write(pack_hub_message(message_of_type(302).get()));
+    EXPECT_TRUE(poll_until([&] { return hub.unread() > 0; }));
+    EXPECT_EQ(hub.read(), pack_hub_message(last.get()));
+    EXPECT_TRUE(
+        poll_until([&] { return ConnIsValidConnection(quorvane::handle_of(handle)) == CONN_ERROR_HANDLE; }));
+    for (int i = 0; i < 3; ++i) ConnPoll(CONN_POLL_ALL, 2, nullptr);
     EXPECT_EQ(heard, std::vector{102});
 }
 
