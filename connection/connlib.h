@@ -59,7 +59,7 @@ using CONN_INSTANCE = _CONN_INSTANCE;
 // In the order in which a connection lives: 0 always comes first, inside the call that
 // creates the connection, before that call returns the handle; a server's new
 // connections come with 0 and 1, each on a handle of its own. A failed connection (8)
-// stays until the application closes it. After ConnClose(handle, 0) nothing more comes.
+// stays until the application closes it. After ConnClose(handle, 0) or ConnCleanup nothing more comes.
 enum : int {
     CONN_EVENT_OPENED = 0,
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one

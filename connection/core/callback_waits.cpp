@@ -23,6 +23,23 @@ bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside, i
     return true;
 }
 
+bool CallbackWaits::until_all_left(int64_t milliseconds) {
+    const std::thread::id self = std::this_thread::get_id();
+    const auto other = [&] {
+        const auto found = std::find_if(inside_.begin(), inside_.end(), [&](std::thread::id each) {
+            return each != self && !waits_for(each, self);
+        });
+        return found == inside_.end() ? std::thread::id() : *found;
+    };
+    return until_left(other, milliseconds);
+}
+
+void CallbackWaits::left() {
+    if (!lock_.multi_threaded()) return;
+    inside_.erase(std::find(inside_.begin(), inside_.end(), std::this_thread::get_id()));
+    if (!waits_for_.empty()) lock_.notify();
+}
+
 // Directly or through others.
 bool CallbackWaits::waits_for(std::thread::id thread, std::thread::id other) const {
     for (auto next = waits_for_.find(thread); next != waits_for_.end(); next = waits_for_.find(next->second))

@@ -1,11 +1,12 @@
-// Threads that wait until another one has left a callback of the application. When two callbacks end what the
-// other one uses, neither waits for ever.
+// Threads that are inside callbacks of the application, and those that wait until another one has left. When
+// two callbacks end what the other one uses, neither waits for ever.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <thread>
+#include <vector>
 
 #include "connection/core/instance_lock.h"
 
@@ -18,14 +19,18 @@ public:
     // `inside` tells the thread that is in the callback, or none. Returns when that is none, or one that
     // waits for the calling thread, too. False: it took longer.
     bool until_left(const std::function<std::thread::id()>& inside, int64_t milliseconds);
-    void left() {  // by the calling thread
-        if (!waits_for_.empty()) lock_.notify();
+    bool until_all_left(int64_t milliseconds);  // any callback
+
+    void entered() {  // by the calling thread
+        if (lock_.multi_threaded()) inside_.push_back(std::this_thread::get_id());
     }
+    void left();
 
 private:
     bool waits_for(std::thread::id thread, std::thread::id other) const;
 
     InstanceLock& lock_;
+    std::vector<std::thread::id> inside_;  // once for each callback
     std::map<std::thread::id, std::thread::id> waits_for_;
 };
 

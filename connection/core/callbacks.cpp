@@ -87,7 +87,10 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     event.cookie = port.old_style() ? &port.record : port.cookie;
     event.arg = port.arg;
     event.conn_port = &port;
-    if (port.calls++ == 0 && lock.multi_threaded()) port.caller = std::this_thread::get_id();
+    if (port.calls++ == 0) {
+        if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
+        callback_waits.entered();
+    }
     ++port.heard;
     {
         const Unlocked gap(lock);
@@ -131,6 +134,19 @@ void ConnLib::forget(ConnectionPort& port) {
         setsockopt(client->handle, SOL_SOCKET, SO_LINGER, &refuse, sizeof refuse);
         client->Close(0);
     }
+}
+
+// Whoever closes while he holds a lock that the callback wants would wait for ever.
+constexpr int patience = 1000;  // milliseconds
+
+void ConnLib::wait_for_callback(const ConnectionPort& port) {
+    if (!callback_waits.until_left([&] { return port.caller; }, patience))
+        conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
+}
+
+void ConnLib::wait_for_callbacks() {
+    if (!callback_waits.until_all_left(patience))
+        conn_error_line("ConnCleanup: a callback still runs on another thread\n");
 }
 
 // ---- the network thread -------------------------------------------------------------------------

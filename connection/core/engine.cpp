@@ -89,15 +89,12 @@ int ConnLib::Init(const CONN_CREATE* info) {
 int ConnLib::ShutDown() {
     Locked hold(lock);
     leaving_ = true;
-    wake();
-    wake_application();
-    lock.notify();
+    wake_all();
     return CONN_SUCCESS;
 }
 
-int ConnLib::Cleanup() {
+void ConnLib::Cleanup() {
     stop_network_thread();
-    Locked hold(lock);
     for (; queries; --queries) lock.unlock();  // the answer can't come any more
     conn_printf("ConnCleanup: %s\n", commonlib_get_version_info());
     Print();
@@ -114,12 +111,16 @@ int ConnLib::Cleanup() {
             }
             transport.force_close();
         }
-    untold.clear();  // connections end here
-    wake();
+    untold.clear();   // connections end here
     poller_.reset();  // threads that still wait hold it, and find it gone when they return
-    wake_application();
+    wake_all();
+    wait_for_callbacks();  // the caller frees next what they use
+}
+
+void ConnLib::wake_all() {
+    ++news_;
+    wake();
     lock.notify();
-    return CONN_SUCCESS;
 }
 
 void ConnLib::Print() {
@@ -279,15 +280,6 @@ void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
     port.transport().handle_ready(events);
     port.scan = outer;
     keep_limits();
-}
-
-// ---- callbacks on other threads -----------------------------------------------------------------
-
-void ConnLib::wait_for_callback(const ConnectionPort& port) {
-    // Whoever closes while he holds a lock that the callback wants would wait for ever.
-    constexpr int patience = 1000;
-    if (!callback_waits.until_left([&] { return port.caller; }, patience))
-        conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
 }
 
 }  // namespace quorvane

@@ -29,7 +29,7 @@ public:
     ConnLib(bool multi_threaded, bool network_thread) : lock(multi_threaded), networked_(network_thread) {}
     ~ConnLib();
     int Init(const CONN_CREATE* info);
-    int Cleanup();  // closes everything
+    void Cleanup();  // closes everything. Afterwards nobody is inside a callback, as after ConnClose
     bool cleaned_up() const { return !poller_; }
     int ShutDown();
     void Print();
@@ -63,7 +63,7 @@ public:
     int Poll(PORT_SCAN_ARGS& scan);
     void wake() { sleepers_.wake(); }  // threads that wait for the network look again
     void wake_application();           // and so do its polls
-    bool leaving() const { return leaving_; }
+    bool is_ending() const { return leaving_ || cleaned_up(); }
 
     // ---- calling the application (callbacks.cpp) ----
     // Now, or when it may hear of it. `of_application`: it made the event itself.
@@ -100,6 +100,7 @@ private:
     };
 
     Slot* slot(int fd);
+    void wake_all();  // whatever they wait for
 
     int poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
@@ -118,6 +119,7 @@ private:
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const;
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
     bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
+    void wait_for_callbacks();
     int poll_application(PORT_SCAN_ARGS& scan);
     void wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end);
     void start_network_thread();

@@ -146,10 +146,12 @@ int ConnStartup(int provider, int mode, CONN_INSTANCE* base) {
 
 int ConnCleanup(const void*) {
     ConnLib* lib = ConnLibInstance();
-    const int result = lib ? lib->Cleanup() : int{CONN_ERROR_INIT};
-    if (result >= CONN_ERROR_INIT) return conn_traced("ConnLibInstance().Cleanup()", result);
-    ConnLib* ended = lib;
-    global_instance.compare_exchange_strong(ended, nullptr);
+    if (!lib) return conn_traced("ConnLibInstance().Cleanup()", CONN_ERROR_INIT);
+    {
+        const Entered entered(*lib);
+        entered->Cleanup();
+        global_instance.compare_exchange_strong(lib, nullptr);
+    }
     bind(nullptr);
     return CONN_SUCCESS;
 }

@@ -58,6 +58,8 @@ TEST(Instances, ATimerMayEndTheLibraryThatRunsIt) {
         CONN_HTIMER* timer = nullptr;
         ConnCreateTimer(
             nullptr, [](CONN_EVENT*) { return ConnCleanup(nullptr); }, 0, &timer);
+        const auto too_late = [](CONN_EVENT*) { return ADD_FAILURE() << "it has ended", 0; };
+        ConnCreateTimer(nullptr, too_late, 0, &timer);
         polls ? ConnPoll(CONN_POLL_ALL, 1, nullptr) : conn_process_timers(nullptr);
         EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 1, nullptr), CONN_ERROR_INIT);
     }

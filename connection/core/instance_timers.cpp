@@ -80,14 +80,15 @@ int InstanceTimers::run_due(ConnTimerQueue& queue) {
     constexpr int most = 1000;  // then the connections get their turn
     const int64_t begin = g_clock64();
     int ran = 0;
-    for (int before = -1; before != ran && ran < most && !lib_.leaving();) {
+    for (int before = -1; before != ran && ran < most && !lib_.is_ending();) {
         before = ran;
         const int64_t due = g_clock64();
         const uint64_t armed = queue.armed();  // what a procedure arms waits for the next round
         while (auto timer = queue.take(due, armed)) {
             run(*timer);
             ++ran;
-            if (lib_.leaving() || (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
+            if (lib_.is_ending() ||
+                (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
                 return ran;
         }
     }
@@ -115,11 +116,12 @@ void InstanceTimers::run(ConnTimerQueue::Expired& timer) {
         const bool waited_for = !timer.name.starts_with('$') && timer.event.id != background_id;
         const auto mine =
             running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), waited_for});
+        lib_.callback_waits.entered();
         do {
             CONN_EVENT event = timer.event;
             const Unlocked gap(lib_.lock);
             timer.proc(&event);
-        } while (mine->missed-- > 0 && !lib_.leaving());
+        } while (mine->missed-- > 0 && !lib_.is_ending());
         running_.erase(mine);
         lib_.callback_waits.left();
     }
@@ -142,7 +144,7 @@ bool InstanceTimers::run_background() {
         background_.pop_front();
         timer.event.timeStamp = g_clock64();
         run(timer);
-    } while (!lib_.leaving() && !background_.empty() && g_clock64() < end);
+    } while (!lib_.is_ending() && !background_.empty() && g_clock64() < end);
     return true;
 }
 

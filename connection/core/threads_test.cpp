@@ -372,6 +372,36 @@ TEST_F(OneInstance, ClosesAConnectionWhenNobodyIsInItsCallback) {
     EXPECT_EQ(late, 0);
 }
 
+TEST_F(OneInstance, EndsWhenNobodyIsInACallback) {
+    static std::atomic<bool> is_inside, has_left;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_TIMER) return 0;
+        is_inside = true;
+        ConnSleep(20);
+        has_left = true;
+        return 0;
+    };
+    CONN_CREATE background{};
+    background.flags = CONN_TIMER_BACKGROUND;
+    CONN_HTIMER* timer = nullptr;
+    const std::pair<const char*, std::function<void()>> callbacks[] = {
+        {"a connection's", [&] { ConnCreateConnectionTimer(serve(raw, on_event), 0, 0, &timer); }},
+        {"a timer's", [&] { ConnCreateTimer(nullptr, on_event, 0, &timer); }},
+        {"a background task's", [&] { ConnCreateTimer(&background, on_event, 0, &timer); }}};
+    for (const auto& [whose, create] : callbacks) {
+        is_inside = has_left = false;
+        create();
+        auto other = threads(1, [&](int) {
+            while (!is_inside) ConnPoll(CONN_POLL_ALL, 10, nullptr);
+        });
+        while (!is_inside) std::this_thread::yield();
+        end();
+        EXPECT_TRUE(has_left) << whose;
+        join(other);
+        start(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED);
+    }
+}
+
 TEST_F(OneInstance, TwoCallbacksMayCloseEachOthersConnection) {
     static CONN_HANDLE* open[2];
     static std::atomic<int> inside;
