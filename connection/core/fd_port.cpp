@@ -108,7 +108,7 @@ int FDPort::Close(int flags) {
     if (patient_ && holds_output()) {
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
-        if (flags & 2) stop_hearing();
+        if (flags & 2) pause_input(ENDED);
         if (!output_size()) write_next_pass();  // looks again whether all has left
         return CONN_PENDING;
     }
@@ -190,7 +190,7 @@ void FDPort::stop_waiting_for(int events) {
 
 void FDPort::apply_interest() {
     if (fd() < 0) return;
-    const bool reads = hears() || (heeds_keep_alives_ && !deaf_);
+    const bool reads = hears() || heeds_keep_alives_;
     const int error = lib().set_interest(fd(), reads ? interest_ : interest_ & ~READABLE);
     if (error) fail(CONN_ERROR_CONNECT, error, nullptr);  // a connection that nobody watches is none
 }
@@ -210,13 +210,8 @@ void FDPort::ignore_keep_alives() {
     apply_interest();
 }
 
-void FDPort::stop_hearing() {
-    deaf_ = true;
-    apply_interest();
-}
-
 void FDPort::ended_unheard() {
-    if (deaf_)
+    if (is_paused(ENDED))
         fail(CONN_ERROR_RECV, 0, nullptr);
     else
         lib().set_interest(fd(), 0);  // the system would report it without end; resume_input() asks again

@@ -67,11 +67,11 @@ public:
     // Flags 0: now. Others: 2 when output waits, and goes on once it has left; 2 also stops reading.
     int Close(int flags);
     void force_close();  // whatever the state
-    // Why nobody reads. While input waits to be told, keep-alives at its head still get their answers.
-    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4 };
+    // Why nobody reads; a close has ENDED it for good. While input waits to be told, keep-alives at its head
+    // still get their answers.
+    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4, ENDED = 8 };
     void pause_input(Pause why);
     void resume_input(Pause why);
-    bool waits_to_be_told() const { return pauses_ & UNTOLD; }
     bool is_paused(Pause why) const { return pauses_ & why; }
     void give_turn() { has_turn_ = true; }  // see brake.h
     double pace(int64_t now) const { return pace_.at(now); }
@@ -85,7 +85,7 @@ public:
     const std::shared_ptr<Descriptor>& descriptor() const { return descriptor_; }
     // An accepted connection is read once event 1 has been told, unless the callback for that polls it.
     int interest() const { return state_ == PORT_STATE_CONNECTED ? interest_ | READABLE : interest_; }
-    bool hears() const { return !pauses_ && !deaf_; }
+    bool hears() const { return !pauses_; }
     int last_error() const { return last_error_; }  // of the system, when a connect failed
     void tell_high_water() { notify(CONN_EVENT_HIGH_WATER, nullptr, output_size()); }
 
@@ -105,7 +105,6 @@ protected:
 
     bool crossed_high_water(size_t before) const;  // the output, since it had this size
     void write_next_pass();
-    void stop_hearing();  // for good
     bool heeds_keep_alives() const { return heeds_keep_alives_; }
     void ignore_keep_alives();       // until the input goes on
     void output_taken(size_t size);  // by the system, which has room while the peer reads
@@ -131,7 +130,6 @@ private:
     int pauses_ = 0;    // but not for input: a set of Pause
     bool heeds_keep_alives_ = false;
     bool has_turn_ = false;
-    bool deaf_ = false;     // a close has stopped reading
     bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;

@@ -34,7 +34,8 @@ int HandshakePort::wait_for_handshake() {
 }
 
 int HandshakePort::hand_up(const void* data, size_t size) {
-    if (!connection().transport().waits_to_be_told()) return ConnPort::HandleInput(data, size, nullptr);
+    if (!connection().transport().is_paused(FDPort::UNTOLD))
+        return ConnPort::HandleInput(data, size, nullptr);
     kept_.append(static_cast<const char*>(data), size);
     return CONN_SUCCESS;
 }

@@ -69,9 +69,7 @@ public:
 
     const char* GetName() const override { return "tcp"; }
     Transport GetTransport() const override { return TCP; }
-    std::unique_ptr<ConnPort> Clone() const override {
-        return nullptr;
-    }  // accept_one() makes one with a descriptor
+    std::unique_ptr<ConnPort> Clone() const override { return nullptr; }  // accept_one() makes one
 
     int open(const _CONN_SOCKADDR& local, int size, bool bind_now) override;
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
@@ -344,7 +342,7 @@ void FDTCPPort::read(int events) {
     const int error = size < 0 ? errno : 0;
     if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
     if (error == 0 && closing() && holds_output()) {  // the peer has said all, and may still read
-        stop_hearing();
+        pause_input(ENDED);
         return;
     }
     if (traced(CONN_TRACE_WRITE))
