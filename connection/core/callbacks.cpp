@@ -124,7 +124,6 @@ bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
 
 // The application closes the connection at once.
 void ConnLib::forget(ConnectionPort& port) {
-    if (!untold.size()) return;
     untold.forget(port);
     if (port.record.conn_type != CONN_SERVER) return;
     // Whom the application hasn't heard of it hasn't accepted: the system would refuse him.

@@ -125,8 +125,7 @@ private:
     std::vector<std::unique_ptr<ConnPort>> layers_;  // between this port and the transport, from the top
     std::unique_ptr<FDPort> transport_;
     ConnProtocol* protocol_ = nullptr;  // among the layers
-    int protocol_version_ =
-        0;  // counts what the application changed about it; a server's when it accepted this
+    int protocol_version_ = 0;          // counts the application's changes; a server's when it accepted this
     std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
     int visitors_ = 0;                                // calls that are inside this connection
     bool sends_plain_packets_ = false;  // only the protocol is between this port and the transport

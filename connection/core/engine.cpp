@@ -234,7 +234,7 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     int wanted = port->transport().interest();
     if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet
     if (scan.looks_at_one()) wanted = scan.looks_for(wanted);
-    if (!port->transport().hears()) {  // another thread has its input
+    if (!port->transport().hears()) {  // its input may go on without a word to this thread
         wanted &= ~READABLE;
         timeout = std::min(timeout, 10);
     }

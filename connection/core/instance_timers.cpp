@@ -21,7 +21,7 @@ void InstanceTimers::count_removal(int result) {
 // ---- of the application -------------------------------------------------------------------------
 
 int InstanceTimers::create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
-                           bool of_library) {
+                           bool internal) {
     if (info && info->flags & CONN_TIMER_BACKGROUND) {
         if (!proc) return conn_null_argument("proc");
         CONN_EVENT event{};
@@ -36,13 +36,13 @@ int InstanceTimers::create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int mi
         lib_.wake_application();
         return CONN_SUCCESS;
     }
-    return arm(timers_, info, proc, milliseconds, out, of_library);
+    return arm(timers_, info, proc, milliseconds, out, internal);
 }
 
 int InstanceTimers::arm(ConnTimerQueue& queue, const CONN_CREATE* info, CONN_EVENT_PROC proc,
-                        int milliseconds, CONN_HTIMER** out, bool of_library) {
+                        int milliseconds, CONN_HTIMER** out, bool internal) {
     const auto earliest = queue.next_due();
-    const int result = queue.create(info, proc, milliseconds, out, of_library);
+    const int result = queue.create(info, proc, milliseconds, out, internal);
     if (result != CONN_SUCCESS) return result;
     ++lib_.stat.timers_created;
     if (!earliest || queue.next_due() < earliest) &queue == &timers_ ? lib_.wake_application() : lib_.wake();

@@ -20,9 +20,9 @@ public:
     InstanceTimers& operator=(const InstanceTimers&) = delete;
 
     // ---- of the application ----
-    // `of_library`: the procedure is the library's own, and runs under the lock.
+    // `internal`: the procedure is the library's own, and runs under the lock.
     int create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
-               bool of_library = false);
+               bool internal = false);
     // Afterwards nobody is inside the procedure, or the caller is, or someone who waits for him.
     int remove(CONN_HTIMER** timer);
 
@@ -45,7 +45,7 @@ private:
     };
 
     int arm(ConnTimerQueue& queue, const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds,
-            CONN_HTIMER** out, bool of_library);
+            CONN_HTIMER** out, bool internal);
     int run_due(ConnTimerQueue& queue);
     void count_removal(int result);
     void run(ConnTimerQueue::Expired& timer);

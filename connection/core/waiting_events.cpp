@@ -12,15 +12,15 @@ namespace quorvane {
 
 // ---- one event ----------------------------------------------------------------------------------
 
-WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool foreign)
+WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool of_application)
     : event(given), port(std::move(of)), descriptor(port->transport().descriptor()) {
     if (given.address) {
-        const int count = !foreign && asks_how_to_go_on() ? 2 : 1;
+        const int count = !of_application && asks_how_to_go_on() ? 2 : 1;
         event.address = std::copy(given.address, given.address + count, addresses_) - count;
     }
     event.data = nullptr;
     if (!given.data) return;
-    switch (foreign ? -1 : given.event) {
+    switch (of_application ? -1 : given.event) {
         case CONN_EVENT_CLOSED:  // a status that stays valid; `size` counts other bytes
             event.data = given.data;
             break;
@@ -69,15 +69,16 @@ size_t WaitingEvents::most_input(const ConnectionPort& port) const {
     return far_behind ? plenty / 64 : plenty;
 }
 
-bool WaitingEvents::add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages, bool foreign) {
+bool WaitingEvents::add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages,
+                        bool of_application) {
     WaitingEvent* last = port.untold.last;
     const bool repeats =
-        !foreign && (event.event == CONN_EVENT_REQUEST || event.event == CONN_EVENT_OUTPUT_EMPTY);
+        !of_application && (event.event == CONN_EVENT_REQUEST || event.event == CONN_EVENT_OUTPUT_EMPTY);
     const bool is_new = !repeats || !last || last->event.event != event.event;
     size_t size = memory_of(messages);
     if (is_new) {
-        last = &events_.emplace_back(event, port.shared_from_this(), foreign);
-        port.untold.last = foreign ? nullptr : last;
+        last = &events_.emplace_back(event, port.shared_from_this(), of_application);
+        port.untold.last = of_application ? nullptr : last;
         ++port.untold.events;
         if (last->brings_input()) size += sizeof *last + static_cast<size_t>(std::max(event.size, 0));
         if (last->asks_how_to_go_on()) size = plenty + 1;
@@ -95,13 +96,17 @@ std::list<WaitingEvent> WaitingEvents::take_first(Condition condition) {
     std::list<WaitingEvent> taken;
     const auto found = std::find_if(events_.begin(), events_.end(), condition);
     if (found == events_.end()) return taken;
+    leaves(*found);
     taken.splice(taken.begin(), events_, found);
-    auto& untold = taken.front().port->untold;
-    --untold.events;
-    untold.input -= taken.front().input;
-    if (untold.last == &taken.front()) untold.last = nullptr;
     being_told_.push_back(&taken.front());
     return taken;
+}
+
+void WaitingEvents::leaves(const WaitingEvent& event) {
+    auto& untold = event.port->untold;
+    --untold.events;
+    untold.input -= event.input;
+    if (untold.last == &event) untold.last = nullptr;
 }
 
 std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of) {
@@ -156,11 +161,9 @@ void WaitingEvents::forget(ConnectionPort& port) {
             ++each;
             continue;
         }
-        --port.untold.events;
-        port.untold.input -= each->input;
+        leaves(*each);
         each = events_.erase(each);
     }
-    port.untold.last = nullptr;
 }
 
 bool WaitingEvents::forget_timer(int id) {
@@ -168,9 +171,7 @@ bool WaitingEvents::forget_timer(int id) {
         return each.event.event == CONN_EVENT_TIMER && each.event.id == id;
     });
     if (found == events_.end()) return false;
-    auto& untold = found->port->untold;
-    --untold.events;
-    if (untold.last == &*found) untold.last = nullptr;
+    leaves(*found);
     events_.erase(found);
     return true;
 }

@@ -6,13 +6,11 @@
 // - an event holds only what doesn't change any more: its connection, kind, time, addresses and payload.
 //   Cookie, argument and queue are filled in when it is told (callbacks.cpp);
 // - it holds the descriptor, so that the handle names no other connection before the closing has been told;
-// - messages enter the application's queue when they are told. Those that nobody has heard of share one
-// event;
+// - messages enter the application's queue when they are told. Those that nobody has heard of share an event;
 // - a connection with much untold input isn't read, and only with much, so that keep-alives behind it get
 //   their answers;
-// - after events 1 and 2 the input waits until their callbacks have ended or poll for more, as the
-// application
-//   may choose a protocol or TLS there. Only whole keep-alives at its head are taken out, and answered;
+// - after events 1 and 2 the input waits until their callbacks have ended or poll for more, as these may
+//   choose a protocol or TLS. Only whole keep-alives at its head are taken out, and answered;
 // - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
 //   the server;
 // - what waits ends with its connection when the application closes that at once, and is told otherwise;
@@ -35,8 +33,8 @@ class Descriptor;
 struct PORT_SCAN_ARGS;
 
 struct WaitingEvent {
-    // `foreign`: made by the application, which alone knows what it points to.
-    WaitingEvent(const CONN_EVENT& event, std::shared_ptr<ConnectionPort> port, bool foreign);
+    // `of_application`: made by it, which alone knows what it points to.
+    WaitingEvent(const CONN_EVENT& event, std::shared_ptr<ConnectionPort> port, bool of_application);
     ~WaitingEvent();
     WaitingEvent(const WaitingEvent&) = delete;
     WaitingEvent& operator=(const WaitingEvent&) = delete;
@@ -63,7 +61,7 @@ private:
 class WaitingEvents {
 public:
     // With the messages, if any, which it takes over. False: an event that waits already tells of them, too.
-    bool add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages, bool foreign);
+    bool add(ConnectionPort& port, const CONN_EVENT& event, conn_queue& messages, bool of_application);
 
     // The oldest one that the calling thread may tell now: of what a poll asks for, or of one connection; or
     // nothing. To be given to told() afterwards.
@@ -88,6 +86,7 @@ public:
 private:
     template <class Condition>
     std::list<WaitingEvent> take_first(Condition condition);
+    static void leaves(const WaitingEvent& event);  // the list
     size_t most_input(const ConnectionPort& port) const;
     static void go_on(WaitingEvent& event);
 
