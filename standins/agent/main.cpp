@@ -65,6 +65,7 @@ std::string said(const message* told) {
 }
 
 void hear(StandInAgent& agent, CONN_HANDLE* application, const message* told) {
+    if (!told && !applications.contains(application)) return;  // never said who it is
     const char* name = msg_get_string_attrib_value(told, SVKATTR_NAME);
     if (name) applications[application] = name;
     std::printf("%s %s\n", applications[application].c_str(), told ? said(told).c_str() : "has left");
