@@ -98,6 +98,7 @@ TLogServerHandle CGLogServer::do_connect() {
 }
 
 int CGLogServer::do_disconnect() {
+    if (!log_) return 0;
     log_->close();
     return FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(m_hServer))) == 0;
 }

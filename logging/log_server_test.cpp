@@ -174,12 +174,14 @@ TEST(LogServer, TakesTextsFromTheMessageFileInItsFolder) {
 
 TEST(LogServer, KnowsItsHandles) {
     CGLogServer log;
+    EXPECT_EQ(log.do_disconnect(), 0) << "it was never opened";
     testing::internal::CaptureStdout();
     ASSERT_EQ(open(log, Application()), 0);
     const TLogServerHandle handle = log.get_handler();
     EXPECT_EQ(logMessage(handle, 5060), 0);
     EXPECT_EQ(logSetSegmentHeader(handle, "head"), 0);
     EXPECT_EQ(log.disconnect(), 1);
+    EXPECT_EQ(log.do_disconnect(), 0);
     for (const TLogServerHandle bad : {handle, TLogServerHandle(), reinterpret_cast<TLogServerHandle>(-1)})
         EXPECT_EQ(logMessage(bad, 5060), log_bad_argument);
     EXPECT_EQ(logSetSegmentHeader(handle, "head"), log_bad_argument);
