@@ -1,5 +1,6 @@
 // The hub as its users meet it: a process of its own, and clients that know only the bytes on the wire.
 #include <gmock/gmock.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "connection/loop.h"
+#include "connection/sockets.h"
 #include "foundation/text/print_hook.h"
 #include "peers/agent_client.h"
 #include "peers/testing.h"
@@ -556,6 +558,39 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
         end_hub();
         EXPECT_THAT(log(), HasSubstr("1 clients had not taken all their messages"));
     }
+}
+
+// They send elsewhere what their systems say hasn't arrived.
+TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) {
+    end_hub();
+    Agent agent(APP_RUNMODE_PRIMARY);
+    agent_port = agent.port();
+    configure();
+    service->signal(SIGHUP);
+    start_hub();
+    ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
+    Client subscriber(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    std::vector<std::unique_ptr<Peer>> senders(100);
+    for (auto& sender : senders) sender = Peer::connected(port);
+
+    agent.ask_for(APP_RUNMODE_BACKUP);
+    const string event = frame(message(500));
+    size_t sent = 0, unconfirmed = 0;
+    while (!senders.empty()) {
+        std::erase_if(senders, [&](auto& sender) {
+            pollfd end{sender->fd(), POLLRDHUP, 0};
+            if (poll(&end, 1, 0) == 0) {
+                sent += ::send(sender->fd(), event.data(), event.size(), MSG_NOSIGNAL) > 0;
+                return false;
+            }
+            unconfirmed += (conn_unacknowledged(sender->fd()) + event.size() - 1) / event.size();
+            return true;
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(500));
+    }
+    EXPECT_EQ(subscriber.read_until("").size(), sent - unconfirmed);
 }
 
 TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {

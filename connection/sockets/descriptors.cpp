@@ -1,5 +1,6 @@
 // Helpers for bare sockets, whoever owns them, and for the names of hosts.
 #include <fcntl.h>
+#include <linux/filter.h>
 #include <linux/sockios.h>
 #include <linux/tcp.h>
 #include <netinet/ip.h>
@@ -73,6 +74,12 @@ int conn_set_keep_alive(int sd) {
 size_t conn_unacknowledged(int fd) {
     int size = 0;
     return ioctl(fd, SIOCOUTQ, &size) == 0 ? static_cast<size_t>(size) : 0;
+}
+
+void conn_refuse_input(int fd) {
+    sock_filter headers_only[] = {BPF_STMT(BPF_RET | BPF_K, 1)};  // a header is never cut
+    const sock_fprog filter{1, headers_only};
+    setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
 }
 
 ConnArrived conn_arrived(int fd) {

@@ -20,6 +20,7 @@ constexpr auto time_of_others = 1s;  // of the time to end: what clients leave t
 constexpr int patience = 60'000;  // milliseconds in which a client has to take some of what waits for it, if
                                   // send-timeout isn't longer
 constexpr auto patience_at_end = 1s;  // likewise
+constexpr auto time_for_the_rest = 500ms;
 constexpr auto time_to_take_in = 4s;  // what clients had sent before this server became the backup
 
 // What clients can't take from each other and from the server, however many there are. `brake`: whoever sends
@@ -275,7 +276,20 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
     _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", number_of(connection));
 }
 
+// Clients go on sending until they see the end, and send elsewhere only what hasn't arrived here. So nothing
+// may arrive that isn't read.
 void CGQVNetListener::disconnect_clients() {
+    std::vector<CONN_HANDLE*> senders;
+    for (const auto& [client, proxy] : clients_) {
+        conn_refuse_input(number_of(client));
+        senders.push_back(client);
+    }
+    const auto latest = steady_clock::now() + time_for_the_rest;
+    for (CONN_HANDLE* client : senders)
+        while (clients_.contains(client) && conn_arrived(number_of(client)).unread &&
+               steady_clock::now() < latest &&
+               ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) < CONN_ERROR_INIT) {
+        }
     while (!clients_.empty()) unregisterClientConnection(clients_.begin()->first, 1);
     _traceLow("QV_NET_LISTENER: All clients have been disconnected\n");
 }
