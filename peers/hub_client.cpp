@@ -215,6 +215,7 @@ public:
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
         if (!handle()) return 0;
         TQVBaseConsumer* const consumer = cluster_.consumer_;
+        if (consumer) await_confirmation();
         const size_t unsent = unsent_messages();
         consumer&& unsent ? reset() : close();  // what is sent elsewhere must not arrive here as well
         if (consumer) consumer->OnLoss(unsent);

@@ -229,6 +229,25 @@ TEST_F(HubPair, TakesBackWhatTheHubsSystemHasNoRoomFor) {
     }
 }
 
+TEST_F(HubPair, TakesNothingBackThatAHubWhichHangsStillGets) {
+    const QVMessageOwner form = message_of_type(301);
+    // The first ones on a connection are confirmed at once, and then the system leaves out some.
+    for (const size_t count : {30, 31, 32, 33}) {
+        consumer.lost = 0;
+        StandInHub hub;
+        auto pair = std::make_unique<QVServerPair>(servers(hub.port(), 1).get(), &consumer);
+        ASSERT_TRUE(registers(*pair, hub));
+        for (size_t i = 0; i < count; i++) {
+            ASSERT_EQ(pair->send(form.get()), 0);
+            poll_until([&] { return pair->unsent() == 0; });
+        }
+        pair.reset();
+        size_t arrived = 0;
+        while (!hub.read().empty()) arrived++;
+        EXPECT_EQ(arrived + consumer.lost, count);
+    }
+}
+
 TEST_F(HubPair, LeavesAHubThatDoesNotAnswer) {
     StandInHub silent, backup;
     QVServerPair pair(servers(silent.port(), backup.port()).get(), nullptr);

@@ -89,6 +89,12 @@ uint64_t PeerConnection::unconfirmed() const {
     return std::max<uint64_t>(not_taken, waiting()) + (handle_ ? conn_unacknowledged(handle()) : 0);
 }
 
+void PeerConnection::await_confirmation() const {
+    constexpr int patience = 60, readable = 1;  // it is readable when the peer has closed it, too
+    for (const int64_t end = g_clock64() + patience; handle_ && conn_unacknowledged(handle());)
+        if (g_clock64() >= end || _ConnScanSocket(handle(), readable, 1, nullptr) != CONN_TIME_PASSED) return;
+}
+
 void PeerConnection::start_timer(int milliseconds) {
     CONN_HTIMER* timer;
     ConnCreateConnectionTimer(handle_, milliseconds, 0, &timer);

@@ -33,6 +33,8 @@ public:
 
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
+    // Waits up to 60 ms. The system of a program that hangs takes 40 to confirm what came last.
+    void await_confirmation() const;
     uint64_t unconfirmed() const;  // bytes that the peer's system may not have; a lost connection still knows
 
     // Polls this one connection for as long as `pending` says, at most so many milliseconds; with 0, once.
