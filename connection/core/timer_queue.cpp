@@ -4,9 +4,7 @@
 
 #include "connection/handles.h"
 #include "connection/trace.h"
-#include "foundation/files/clock.h"
 #include "foundation/text/print_hook.h"
-#include "foundation/text/timestr.h"
 
 namespace quorvane {
 
@@ -24,17 +22,9 @@ bool timer_traced(int flags) {
 }
 
 std::string trace_time(int64_t milliseconds_from_now) {
-    const int64_t now = g_ctime64(nullptr) + milliseconds_from_now;
-    const time_t seconds = now / 1000;
-    tm parts{};
-    if (_conn_is_utc_time())
-        g_gmtime(&seconds, &parts);
-    else
-        g_localtime(&seconds, &parts);
-    char text[32];
-    snprintf(text, sizeof text, "%02d:%02d:%02d.%04d", parts.tm_hour, parts.tm_min, parts.tm_sec,
-             static_cast<int>(now % 1000) * 10);
-    return text;
+    const int64_t time = g_ctime64(nullptr) + milliseconds_from_now;
+    return ConnTimeStamp().getTimeStamp(static_cast<long>(time / 1000), static_cast<int>(time % 1000) * 1000,
+                                        'S');
 }
 
 CONN_HTIMER* ConnTimerQueue::handle_of(uint32_t slot) const {
