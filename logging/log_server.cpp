@@ -93,6 +93,7 @@ long CGLogServer::reconfigure(const _CfgDeltaApplication* delta) {
 TLogServerHandle CGLogServer::do_connect() {
     const auto log = find_log(m_hServer);
     if (!log) return nullptr;
+    for_all_threads_ = log;
     log_ = log;
     return m_hServer;
 }
@@ -103,13 +104,19 @@ int CGLogServer::do_disconnect() {
     return FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(m_hServer))) == 0;
 }
 
+TLogServer* CGLogServer::open_log() const {
+    TLogServer* log = for_all_threads_;
+    return log && log->is_open() ? log : nullptr;
+}
+
 bool CGLogServer::wants(int priority) const {
-    return !log_ || !log_->is_open() || log_->is_wanted(priority);
+    const TLogServer* log = open_log();
+    return !log || log->is_wanted(priority);
 }
 
 long CGLogServer::printfV(const char* format, va_list args) {
-    if (log_ && log_->is_open()) {
-        log_->print(format, args);
+    if (TLogServer* log = open_log()) {
+        log->print(format, args);
         return 0;
     }
     GSTRBUF text;
@@ -120,8 +127,8 @@ long CGLogServer::printfV(const char* format, va_list args) {
 }
 
 long CGLogServer::message_dataV(int id, int length, const void* data, int dataFormat, va_list args) {
-    if (log_ && log_->is_open())
-        log_->message(id, data, length, dataFormat, args);
+    if (TLogServer* log = open_log())
+        log->message(id, data, length, dataFormat, args);
     else
         std::printf("Event %d\n", id);
     return 0;

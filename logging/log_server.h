@@ -17,6 +17,7 @@
 // The libraries log through a function that the program supplies: logMessageL, in peers/startup.h.
 #pragma once
 
+#include <atomic>
 #include <cstdarg>
 
 #include "configuration/cfglib.h"
@@ -66,7 +67,10 @@ public:
     virtual long message_data(int id, int length, const void* data, int dataFormat, ...);
 
 private:
+    TLogServer* open_log() const;  // null: there is none
+
     gservice::smart_ptr<TLogServer> log_;  // the one last connected, so that logging needs no handle table
+    std::atomic<TLogServer*> for_all_threads_ = nullptr;  // the same: outputs log while open() runs
 };
 
 int log_multithreaded();

@@ -220,6 +220,16 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
     for (const int end : {terminal, unread[0], unread[1]}) close(end);
 }
 
+TEST(LogServer, OtherThreadsUseItWhileItOpens) {
+    CGLogServer log;
+    std::thread other([&log] {
+        while (log.wants(LOG_MSG_DEBUG)) std::this_thread::yield();
+    });
+    ASSERT_EQ(open(log, Application()), 0);
+    log.configure(Application().object, nullptr);
+    other.join();
+}
+
 TEST(LogServer, ManyThreadsLogWhileItIsConfigured) {
     const TestFolder folder;
     CGLogServer log;
