@@ -15,8 +15,8 @@
 #include "foundation/threads/process_end.h"
 #include "server/application.h"
 #include "server/events.h"
-#include "server/log_database/access_connection.h"
 #include "server/log_database/log_writer.h"
+#include "server/log_database/tables/access_connection.h"
 
 using quorvane::end_deadline;
 using quorvane::Loop;

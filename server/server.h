@@ -7,7 +7,7 @@
 #include "connection/loop.h"
 #include "foundation/threads/told_once.h"
 #include "server/clients/listener.h"
-#include "server/configuration.h"
+#include "server/configuration/configuration.h"
 #include "server/log_database.h"
 #include "server/service.h"
 

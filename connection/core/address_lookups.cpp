@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/resolver/records.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

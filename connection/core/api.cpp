@@ -6,9 +6,9 @@
 #include <cstring>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
+#include "connection/transport/fd_port.h"
 
 using namespace quorvane;
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/handles.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

@@ -11,10 +11,10 @@
 #include <utility>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
-#include "connection/core/old_handlers.h"
-#include "connection/core/requests.h"
+#include "connection/events/old_handlers.h"
+#include "connection/events/requests.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/memory/allocator.h"
 #include "foundation/threads/process_end.h"
 

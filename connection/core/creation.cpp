@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/lists/xkvlist.h"
 
 namespace quorvane {

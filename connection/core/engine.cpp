@@ -8,8 +8,8 @@
 #include <cstring>
 #include <utility>
 
-#include "connection/core/fd_port.h"
 #include "connection/handles.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

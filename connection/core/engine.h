@@ -10,17 +10,17 @@
 
 #include "connection/core/address_lookups.h"
 #include "connection/core/brake.h"
-#include "connection/core/callback_waits.h"
 #include "connection/core/connection_port.h"
 #include "connection/core/instance_lock.h"
-#include "connection/core/instance_timers.h"
-#include "connection/core/output.h"
 #include "connection/core/poller.h"
 #include "connection/core/port_scan.h"
 #include "connection/core/readings.h"
 #include "connection/core/sleepers.h"
 #include "connection/core/strangers.h"
-#include "connection/core/waiting_events.h"
+#include "connection/events/callback_waits.h"
+#include "connection/events/waiting_events.h"
+#include "connection/timers/instance_timers.h"
+#include "connection/transport/output.h"
 
 namespace quorvane {
 

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "connection/core/poller.h"
-#include "connection/core/timer_queue.h"
+#include "connection/timers/timer_queue.h"
 #include "connection/trace.h"
 
 using namespace quorvane;

@@ -1,9 +1,9 @@
 #include "connection/core/port.h"
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
-#include "connection/core/requests.h"
+#include "connection/events/requests.h"
 #include "connection/handles.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-#include "connection/core/output.h"
+#include "connection/transport/output.h"
 
 namespace quorvane {
 

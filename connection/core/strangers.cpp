@@ -3,7 +3,7 @@
 #include <cerrno>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
 

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/handles.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/lists/xkvlist_record.h"
 #include "foundation/memory/allocator.h"

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "connection/core/engine.h"
-#include "connection/core/fd_port.h"
 #include "connection/framing/packets.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 

@@ -2,8 +2,8 @@
 // aside.
 #pragma once
 
-#include "connection/core/handshake_port.h"
 #include "connection/proxy/socks_reply.h"
+#include "connection/transport/handshake_port.h"
 
 namespace quorvane {
 

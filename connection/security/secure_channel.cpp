@@ -6,10 +6,10 @@
 #include <cstring>
 
 #include "connection/core/connection_port.h"
-#include "connection/core/fd_port.h"
 #include "connection/core/layers.h"
 #include "connection/failures.h"
 #include "connection/security/module_loader.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/text/names.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "connection/core/fd_port.h"
-#include "connection/core/handshake_port.h"
 #include "connection/security/security_module.h"
+#include "connection/transport/fd_port.h"
+#include "connection/transport/handshake_port.h"
 
 namespace quorvane {
 

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "server/log_database/filter.h"
-#include "server/log_database/log_queue.h"
-#include "server/log_database/log_tables.h"
-#include "server/log_database/log_transaction.h"
+#include "server/log_database/queue/log_queue.h"
 #include "server/log_database/refusal_report.h"
+#include "server/log_database/tables/log_tables.h"
+#include "server/log_database/tables/log_transaction.h"
 
 class LogWriter {
 public:

@@ -1,0 +1,227 @@
+// Events on their way to the application.
+//
+// The callbacks of one connection never overlap and come in order, whatever threads there are. A thread whose
+// event meets another thread inside the connection's callback doesn't wait for it, which could end in two
+// threads waiting for each other: it leaves the event for the other to tell next (waiting_events.h). With a
+// network thread, every event from there is left for the application's own polls.
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "connection/core/engine.h"
+#include "connection/events/old_handlers.h"
+#include "connection/transport/fd_port.h"
+
+namespace quorvane {
+
+namespace {
+
+// What conn_get_errno and conn_get_exception_cause tell afterwards.
+void note_exception(const CONN_EVENT& event) {
+    const auto* info = static_cast<const PORT_ERROR_INFO*>(event.data);
+    if (event.event != CONN_EVENT_EXCEPTION || !info) return;
+    conn_thread_data& thread = conn_get_thread_data();
+    thread.m_conn_errno = info->err;
+    switch (info->perr) {
+        case CONN_ERROR_CONNECT:
+        case CONN_ERROR_RESOLVE:
+            thread.m_exception_cause = 2;
+            break;
+        case CONN_ERROR_TIMEOUT:
+            thread.m_exception_cause = 3;
+            break;
+        case CONN_ERROR_TOO_SLOW:
+            thread.m_exception_cause = 1;
+            break;
+        default:
+            thread.m_exception_cause = 0;
+    }
+}
+
+// Meanwhile the application has read what a wrapped descriptor had.
+bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
+    return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
+           _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;
+}
+
+}  // namespace
+
+int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application) {
+    if (port.silent() && event.event != CONN_EVENT_CLOSED) return CONN_ERROR_INIT;
+    conn_queue messages{};
+    if (event.event == CONN_EVENT_REQUEST && !of_application) messages = port.take_arrived();
+    if (!has_to_wait(port, event, of_application))
+        call(port, event, messages);
+    else if (untold.add(port, event, messages, of_application))
+        wake_application();
+    return CONN_SUCCESS;
+}
+
+bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
+    if (!lock.multi_threaded()) return false;
+    if (on_network_thread()) return true;
+    if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
+    if (port.calls) return port.caller != std::this_thread::get_id();
+    // What the application does itself doesn't wait for what it hasn't asked for yet.
+    return port.untold.events && !of_application && event.event != CONN_EVENT_HIGH_WATER;
+}
+
+// Takes the messages over, as far as anybody wants them.
+void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages) {
+    if (event.event == CONN_EVENT_OPENED) port.take_settings();
+    if (event.event == CONN_EVENT_CLOSED && is_closing_told()) {
+        const Unlocked gap(lock);
+        tell_closed(&port.record);
+    }
+    if (event.event == CONN_EVENT_CLOSED && !event.data) port.silence();
+    const CONN_EVENT_PROC proc = port.event_proc;
+    if (!proc) return;
+    if (event.event == CONN_EVENT_REQUEST && !event.data) {
+        conn_append_queue(port.input_queue(), &messages);
+        if (conn_queue_is_empty(port.input_queue()) || port.leaves_messages()) return;
+        event.data = port.input_queue();
+    }
+    event.handle = port.GetConnHandle();
+    event.cookie = port.old_style() ? &port.record : port.cookie;
+    event.arg = port.arg;
+    event.conn_port = &port;
+    if (port.calls++ == 0) {
+        if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
+        callback_waits.entered();
+    }
+    ++port.heard;
+    {
+        const Unlocked gap(lock);
+        note_exception(event);
+        proc(&event);
+    }
+    if (event.event == CONN_EVENT_CLOSED) port.silence();
+    while (port.calls == 1 && port.untold.events && !networked_ && tell(untold.take(port), nullptr)) {
+    }
+    if (--port.calls > 0) return;
+    port.caller = {};
+    callback_waits.left();
+    if (networked_ && port.untold.events) wake_application();  // other threads may tell them now
+}
+
+// False: there was none.
+bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
+    if (taken.empty()) return false;
+    WaitingEvent& next = taken.front();
+    const Visit port(next.port);
+    if (scan) scan->worked_on(port->handle);
+    if (!port->closed()) next.descriptor.reset();  // which the application may close now
+    if (!outdated(next.event, *port)) {
+        PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
+        call(*port, next.event, next.messages);
+        port->scan = outer;
+    }
+    untold.told(next);
+    return true;
+}
+
+// The application closes the connection at once.
+void ConnLib::forget(ConnectionPort& port) {
+    untold.forget(port);
+    if (port.record.conn_type != CONN_SERVER) return;
+    // Whom the application hasn't heard of it hasn't accepted: the system would refuse him.
+    for (const auto& each : untold.unheard_of(port)) {
+        const Visit client(each);
+        const linger refuse{1, 0};
+        setsockopt(client->handle, SOL_SOCKET, SO_LINGER, &refuse, sizeof refuse);
+        client->Close(0);
+    }
+}
+
+// Whoever closes while he holds a lock that the callback wants would wait for ever.
+constexpr int patience = 1000;  // milliseconds
+
+void ConnLib::wait_for_callback(const ConnectionPort& port) {
+    if (!callback_waits.until_left([&] { return port.caller; }, patience))
+        conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
+}
+
+void ConnLib::wait_for_callbacks() {
+    if (!callback_waits.until_all_left(patience))
+        conn_error_line("ConnCleanup: a callback still runs on another thread\n");
+}
+
+// ---- the network thread -------------------------------------------------------------------------
+
+// What an application's poll does when a thread of the library does the network's work.
+int ConnLib::poll_application(PORT_SCAN_ARGS& scan) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(scan.timeout);
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS, only_looks = scan.looks_at_one();
+    for (;;) {
+        if (leaving_) return CONN_ERROR_ABORTED;
+        if (!poller_) return CONN_ERROR_INIT;
+        if (scan.handle && !untold.has(*scan.handle)) {
+            const Visit port = find(*scan.handle);
+            if (!port) return CONN_ERROR_HANDLE;
+            if (!port->transport().interest()) return CONN_ERROR_STATE;  // failed, and not closed yet
+        }
+        int called = 0;
+        if (only_looks) {
+            if (is_ready(scan)) return CONN_SUCCESS;
+        } else {
+            called = untold.go_on_inside(scan);
+            const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : untold.size();
+            for (size_t i = 0; i < most && !leaving_ && tell(untold.take(scan), &scan); ++i) ++called;
+        }
+        if (with_timers && !leaving_) called += timers.run();
+        if (with_timers && !called && !leaving_) called += timers.run_background();
+        if (called) return CONN_SUCCESS;
+        if (std::chrono::steady_clock::now() >= end) return CONN_TIME_PASSED;
+        wait_for_news(scan, end);
+    }
+}
+
+// The hooks may want a lock whose holder calls the library. So they are called without the instance's.
+void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end) {
+    int most = 3'600'000;
+    if (scan.mode & CONN_POLL_TIMERS) most = timers.milliseconds_to_next(most);
+    if (scan.looks_at_one()) most = std::min(most, 10);  // nobody tells of input that isn't read
+    end = std::min(end, std::chrono::steady_clock::now() + std::chrono::milliseconds(most));
+    const uint64_t seen = news_;
+    const Unlocked gap(lock);
+    const AroundWait hooks;
+    const Locked again(lock);
+    if (news_ == seen) lock.wait_until(end);
+}
+
+void ConnLib::wake_application() {
+    ++news_;
+    networked_ ? lock.notify() : wake();
+}
+
+void ConnLib::start_network_thread() {
+    if (const char* most = getenv("VTRX_CONN_NUM_REQ")) most_calls_ = atoi(most);
+    if (const char* limit = getenv("VTRX_CONN_REQ_THROTTLE_LIMIT")) conn_request_throttle_limit = atoi(limit);
+    const Locked hold(lock);
+    network_thread_ = std::thread([this] {
+        ConnBindNetworkThread(this);
+        AroundWait::never_on_this_thread();
+        const Locked running(lock);
+        network_thread_id_ = std::this_thread::get_id();
+        while (!stopping_ && !conn_global_exit) {
+            PORT_SCAN_ARGS scan;
+            scan.mode = CONN_POLL_ALL;
+            scan.timeout = 1000;
+            if (Poll(scan) >= CONN_ERROR_INIT) return;
+        }
+    });
+}
+
+void ConnLib::stop_network_thread() {
+    const Locked hold(lock);
+    stopping_ = true;
+    wake();
+    if (!network_thread_.joinable() || on_network_thread()) return;
+    std::thread ending = std::move(network_thread_);  // another thread may clean up at the same time
+    const Unlocked gap(lock);                         // also of what ConnQueryConnection has left held
+    ending.join();
+}
+
+}  // namespace quorvane

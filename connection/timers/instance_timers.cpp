@@ -1,0 +1,181 @@
+#include "connection/timers/instance_timers.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "connection/core/engine.h"
+#include "connection/handles.h"
+
+namespace quorvane {
+
+namespace {
+
+constexpr int background_id = 0x100000;  // of every one: no timer of the queue has it
+
+}  // namespace
+
+void InstanceTimers::count_removal(int result) {
+    ++(result == CONN_SUCCESS ? lib_.stat.timers_deleted : lib_.stat.invalid_timers);
+}
+
+// ---- of the application -------------------------------------------------------------------------
+
+int InstanceTimers::create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
+                           bool internal) {
+    if (info && info->flags & CONN_TIMER_BACKGROUND) {
+        if (!proc) return conn_null_argument("proc");
+        CONN_EVENT event{};
+        event.event = CONN_EVENT_TIMER;
+        event.handle = handle_of(-1);
+        event.id = background_id;
+        event.cookie = info->cookie;
+        event.arg = info->arg;
+        event.app_proc = info->app_proc;
+        background_.push_back({event, proc, {}, 0, false, 0});
+        if (out) *out = reinterpret_cast<CONN_HTIMER*>(intptr_t{background_id});
+        lib_.wake_application();
+        return CONN_SUCCESS;
+    }
+    return arm(timers_, info, proc, milliseconds, out, internal);
+}
+
+int InstanceTimers::arm(ConnTimerQueue& queue, const CONN_CREATE* info, CONN_EVENT_PROC proc,
+                        int milliseconds, CONN_HTIMER** out, bool internal) {
+    const auto earliest = queue.next_due();
+    const int result = queue.create(info, proc, milliseconds, out, internal);
+    if (result != CONN_SUCCESS) return result;
+    ++lib_.stat.timers_created;
+    if (!earliest || queue.next_due() < earliest) &queue == &timers_ ? lib_.wake_application() : lib_.wake();
+    return result;
+}
+
+int InstanceTimers::remove(CONN_HTIMER** timer) {
+    if (!timer) return conn_null_argument("id");
+    const int id = static_cast<int>(reinterpret_cast<intptr_t>(*timer));
+    int result = timers_.remove(*timer);
+    *timer = nullptr;
+    if (id && lib_.untold.forget_timer(id)) result = CONN_SUCCESS;
+    count_removal(result);
+    for (Running& each : running_)
+        if (each.id == id) each.missed = 0;
+    // The caller frees next what the procedure uses.
+    lib_.callback_waits.until_left(
+        [&] {
+            const Running* other = runs_elsewhere(id);
+            return other && other->waited_for ? other->thread : std::thread::id();
+        },
+        INT64_MAX);
+    return result;
+}
+
+InstanceTimers::Running* InstanceTimers::runs_elsewhere(int id) {
+    const std::thread::id self = std::this_thread::get_id();
+    const auto found = std::find_if(running_.begin(), running_.end(), [&](const Running& each) {
+        return each.id == id && each.thread != self;
+    });
+    return found == running_.end() ? nullptr : &*found;
+}
+
+int InstanceTimers::run_due(ConnTimerQueue& queue) {
+    constexpr int most = 1000;  // then the connections get their turn
+    const int64_t begin = g_clock64();
+    int ran = 0;
+    for (int before = -1; before != ran && ran < most && !lib_.is_ending();) {
+        before = ran;
+        const int64_t due = g_clock64();
+        const uint64_t armed = queue.armed();  // what a procedure arms waits for the next round
+        while (auto timer = queue.take(due, armed)) {
+            run(*timer);
+            ++ran;
+            if (lib_.is_ending() ||
+                (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
+                return ran;
+        }
+    }
+    return ran;
+}
+
+bool InstanceTimers::took_too_long(int64_t milliseconds) const {
+    if (milliseconds <= maximum_timers_processing_timeout_msec) return false;
+    conn_printf("._%s_timers WARNING: timers processing exceeded maximum timeout %d ms and took %d ms\n",
+                trace_time().c_str(), maximum_timers_processing_timeout_msec.load(),
+                static_cast<int>(milliseconds));
+    return break_timers_processing_loop;
+}
+
+void InstanceTimers::run(ConnTimerQueue::Expired& timer) {
+    // A procedure never runs twice at once. At a fixed rate, the thread that is inside catches up.
+    if (Running* other = timer.periodic ? runs_elsewhere(timer.event.id) : nullptr) {
+        if (timer.periodic & CONN_TIMER_FIXED_RATE) ++other->missed;
+        return;
+    }
+    const int64_t begin = extended_timers_processing_enabled ? g_clock64() : 0;
+    if (timer.internal) {
+        timer.proc(&timer.event);
+    } else {
+        const bool waited_for = !timer.name.starts_with('$') && timer.event.id != background_id;
+        const auto mine =
+            running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), waited_for});
+        lib_.callback_waits.entered();
+        do {
+            CONN_EVENT event = timer.event;
+            const Unlocked gap(lib_.lock);
+            timer.proc(&event);
+        } while (mine->missed-- > 0 && !lib_.is_ending());
+        running_.erase(mine);
+        lib_.callback_waits.left();
+    }
+    if (!extended_timers_processing_enabled) return;
+    if (const int64_t took = g_clock64() - begin; took > warning_timers_processing_timeout_msec)
+        conn_printf("._%s_timer(id=%lx,name='%s') WARNING: long timer procedure %d ms\n",
+                    trace_time().c_str(), static_cast<long>(timer.event.id), timer.name.c_str(),
+                    static_cast<int>(took));
+}
+
+bool InstanceTimers::has_background() const {
+    return !background_.empty() && !lib_.on_network_thread();
+}
+
+bool InstanceTimers::run_background() {
+    if (!has_background()) return false;
+    const int64_t end = g_clock64() + conn_get_max_bgtimer_timeout();
+    do {
+        ConnTimerQueue::Expired timer = std::move(background_.front());
+        background_.pop_front();
+        timer.event.timeStamp = g_clock64();
+        run(timer);
+    } while (!lib_.is_ending() && !background_.empty() && g_clock64() < end);
+    return true;
+}
+
+// ---- of layers ----------------------------------------------------------------------------------
+
+int InstanceTimers::create_for_layer(const CONN_CREATE& info, CONN_EVENT_PROC proc, int milliseconds,
+                                     CONN_HTIMER** out) {
+    return arm(of_layers_, &info, proc, milliseconds, out, true);
+}
+
+void InstanceTimers::remove_for_layer(CONN_HTIMER*& timer) {
+    count_removal(of_layers_.remove(timer));
+    timer = nullptr;
+}
+
+// ---- both ---------------------------------------------------------------------------------------
+
+int InstanceTimers::run() {
+    int ran = 0;
+    if (!lib_.has_network_thread() || lib_.on_network_thread()) ran += run_due(of_layers_);
+    if (!lib_.on_network_thread()) ran += run_due(timers_);
+    return ran;
+}
+
+int InstanceTimers::milliseconds_to_next(int most) const {
+    const auto until = [&](const ConnTimerQueue& queue) {
+        const auto due = queue.next_due();
+        return due ? static_cast<int>(std::clamp<int64_t>(*due - g_clock64(), 0, most)) : most;
+    };
+    if (lib_.has_network_thread()) return until(lib_.on_network_thread() ? of_layers_ : timers_);
+    return std::min(until(of_layers_), until(timers_));
+}
+
+}  // namespace quorvane

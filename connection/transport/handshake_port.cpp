@@ -1,0 +1,66 @@
+#include "connection/transport/handshake_port.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "connection/core/connection_port.h"
+#include "connection/transport/fd_port.h"
+
+namespace quorvane {
+
+namespace {
+
+constexpr int handshake_limit = 30000;      // milliseconds
+constexpr int PORT_HANDSHAKE_TIMEOUT = 91;  // from the timer to its layer
+
+}  // namespace
+
+void HandshakePort::begin_handshake(Handshake role) {
+    handshake_ = role;
+    limit_.start(*this, "$handshake", PORT_HANDSHAKE_TIMEOUT, handshake_limit);
+}
+
+void HandshakePort::end_handshake(bool agreed) {
+    handshake_ = agreed ? Handshake::done : Handshake::failed;
+    limit_.stop();
+}
+
+int HandshakePort::wait_for_handshake() {
+    limit_.stop();  // the caller gets the result, not an event
+    const int64_t left = std::min<int64_t>(connection().connect_end - g_clock64(), handshake_limit);
+    const int result = connection().poll_until([this] { return !running(); }, static_cast<int>(left));
+    if (result != CONN_SUCCESS) return conn_traced("WaitSyncConnect", result);
+    return handshake_ == Handshake::done ? CONN_SUCCESS : CONN_ERROR_CONNECT;
+}
+
+int HandshakePort::hand_up(const void* data, size_t size) {
+    if (!connection().transport().is_paused(FDPort::UNTOLD))
+        return ConnPort::HandleInput(data, size, nullptr);
+    kept_.append(static_cast<const char*>(data), size);
+    return CONN_SUCCESS;
+}
+
+int HandshakePort::Control(int command, void* arg, int size) {
+    if (command == PORT_GO_ON && !kept_.empty()) {
+        const std::string kept = std::exchange(kept_, {});
+        ConnPort::HandleInput(kept.data(), kept.size(), nullptr);
+        if (!in_use()) return CONN_PORT_GONE;
+    }
+    if (command != PORT_HANDSHAKE_TIMEOUT || !limit_.running()) return ConnPort::Control(command, arg, size);
+    limit_.expired();
+    return RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+}
+
+PORT_STATE HandshakePort::GetState() const {
+    const PORT_STATE state = ConnPort::GetState();
+    return state == PORT_STATE_CONNECTED && handshake_ == Handshake::as_client ? PORT_STATE_CONNECTING
+                                                                               : state;
+}
+
+// That the handshake's own output has left is nobody's business above.
+int HandshakePort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    const bool own = running() && (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER);
+    return own ? int{CONN_SUCCESS} : ConnPort::HandleEvent(event, data, size, address);
+}
+
+}  // namespace quorvane

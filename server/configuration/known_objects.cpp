@@ -1,0 +1,249 @@
+#include "server/configuration/known_objects.h"
+
+#include <algorithm>
+
+#include "foundation/lists/kvlist.h"
+#include "server/events.h"
+
+namespace {
+
+constexpr int news_delay = 10;          // milliseconds, as changes seldom come alone
+constexpr int retry_interval = 10'000;  // between questions for what is refused or missing
+constexpr int pulse_interval = 60'000;  // between questions to a Kestrin that has nothing to tell
+constexpr auto longest_silence = std::chrono::minutes(1);  // after a question, before it is asked again
+constexpr auto patience = std::chrono::seconds(5);         // with a first answer, before all go on without it
+
+std::shared_ptr<void> copy_of(int type, const void* object) {
+    if (!object) return nullptr;
+    return {ConfCopyObject(type, const_cast<void*>(object), 0),
+            [type](void* copy) { ConfFreeObject(type, copy, 0); }};
+}
+
+// Of copies, as comparing sorts lists whose order counts.
+bool is_same(int type, const void* one, const void* other) {
+    if (!one || !other) return one == other;
+    void* delta = nullptr;
+    const bool differs =
+        ConfDiffObject(type, copy_of(type, one).get(), copy_of(type, other).get(), &delta) != 0;
+    ConfFreeObject(type, delta, true);
+    return !differs;
+}
+
+template <class Object>
+unsigned long dbid_of(const Object* object) {
+    return object ? object->DBID : 0;
+}
+
+// Of the object that an event brings, changes or ends.
+unsigned long dbid_in(const _CfgEvent& event) {
+    const void* const object = event.cfgObject;
+    if (!object) return 0;
+    if (event.cfgEventType == CFGObjectDeleted) return *static_cast<const unsigned long*>(object);
+    const bool is_change = event.cfgEventType == CFGObjectInfoChanged;
+    if (event.cfgObjectType == CFGHost)
+        return dbid_of(is_change ? static_cast<const CfgDeltaHost*>(object)->deltaHost
+                                 : static_cast<const CfgHost*>(object));
+    if (event.cfgObjectType == CFGApplication)
+        return dbid_of(is_change ? static_cast<const CfgDeltaApplication*>(object)->deltaApplication
+                                 : static_cast<const CfgApplication*>(object));
+    return 0;
+}
+
+std::string reason_of(const _CfgEvent& refusal, const std::string& reader) {
+    // Only what was read here has a type.
+    if (refusal.cfgObjectType) return "it makes no sense; is VTRX_CFG_KEY the key of its passwords?";
+    int error = 0;
+    ConfGetErrorInfo(refusal.cfgErrorCode, &error, nullptr, nullptr);
+    std::string reason = ConfGetErrorDesc(error);
+    reason.erase(reason.find_last_not_of(". ") + 1);
+    return std::string(ConfGetErrorName(error)) + ", " + reason + "; let application '" + reader +
+           "' read it";
+}
+
+}  // namespace
+
+// ---- looking up -----------------------------------------------------------------------------------------
+
+SharedApplication KnownObjects::application(const std::string& name, int type) {
+    own_name_ = name;
+    own_type_ = type;
+    return std::static_pointer_cast<const CfgApplication>(find({CFGApplication, own_dbid_}));
+}
+SharedApplication KnownObjects::application(unsigned long dbid) {
+    return dbid ? std::static_pointer_cast<const CfgApplication>(find({CFGApplication, dbid})) : nullptr;
+}
+SharedHost KnownObjects::host(unsigned long dbid) {
+    return dbid ? std::static_pointer_cast<const CfgHost>(find({CFGHost, dbid})) : nullptr;
+}
+
+const KnownObjects::Object& KnownObjects::find(const Key& key) {
+    Entry& entry = entries_[key];
+    entry.round = round_;
+    if (entry.state == Entry::doubtful) ask(key);
+    lack_ = std::max(lack_, entry.lack);
+    return entry.object;
+}
+
+// ---- asking ---------------------------------------------------------------------------------------------
+
+void KnownObjects::follow(int handle, bool is_restored) {
+    handle_ = handle;
+    ConfSetCallMode(handle, CFGAsync);
+    questions_.clear();
+    for (Subscription& each : subscriptions_) {  // first: no change between them gets lost
+        if (each.state == Subscription::registered) each.state = Subscription::asked;
+        subscribe(each);
+    }
+    for (auto& [key, entry] : entries_)
+        if (!is_restored || entry.state != Entry::current) ask_anew(key);
+    retry_ = quorvane::Loop::every(retry_interval, [this] { ask_for_the_missing(); });
+    // A Kestrin that hangs keeps its connections. It loses this one by not answering; what it answers is
+    // known.
+    pulse_ = quorvane::Loop::every(pulse_interval, [this] { ask({CFGApplication, own_dbid_}); });
+}
+
+void KnownObjects::pause() {
+    retry_.stop();
+    pulse_.stop();
+}
+
+void KnownObjects::subscribe(Subscription& subscription) {
+    subscription.request = ConfRegisterObjectType(handle_, subscription.type, 0, nullptr);
+}
+
+void KnownObjects::ask(const Key& key) {
+    const KVListOwner filter(TKVListCreate());
+    if (key.dbid) {
+        TKVListAddInt(filter.get(), "dbid", static_cast<int>(key.dbid));
+    } else {
+        TKVListAddString(filter.get(), "name", own_name_.c_str());
+        TKVListAddInt(filter.get(), "app_type", own_type_);
+    }
+    const int request = ConfGetObjectInfo(handle_, key.type, filter.get(), nullptr, nullptr);
+    if (request <= 0) return;  // the connection is lost, and the next one asks
+    questions_[request] = {key};
+    Entry& entry = entries_[key];
+    if (entry.state != Entry::current) entry.state = Entry::asked;
+    entry.asked_at = Clock::now();
+}
+
+void KnownObjects::ask_anew(const Key& key) {
+    Entry& entry = entries_[key];
+    entry.state = Entry::doubtful;
+    if (entry.round == round_) ask(key);
+}
+
+void KnownObjects::ask_all_anew(int type) {
+    const auto is_of_type = [=](const Key& key) { return !type || key.type == type; };
+    for (auto& [id, question] : questions_) question.is_overtaken |= is_of_type(question.key);
+    for (auto& [key, entry] : entries_)
+        if (is_of_type(key) && entry.state != Entry::asked) ask_anew(key);
+}
+
+void KnownObjects::ask_for_the_missing() {
+    for (Subscription& each : subscriptions_) {
+        if (each.state == Subscription::registered) continue;
+        refuse(each);  // also when there is no answer
+        subscribe(each);
+        ask_all_anew(each.type);  // as nobody tells what changes
+    }
+    for (auto& [key, entry] : entries_) {
+        if (entry.round != round_) continue;
+        const auto silence = Clock::now() - entry.asked_at;
+        if (entry.lack == awaited && silence >= patience) go_on_without(key, "there is no answer yet");
+        const bool is_known = entry.state == Entry::current && entry.object;
+        if (!is_known && (entry.state != Entry::asked || silence >= longest_silence)) ask(key);
+    }
+}
+
+// ---- what Kestrin tells ---------------------------------------------------------------------------------
+
+void KnownObjects::take(const _CfgEvent& event) {
+    if (!event.cfgRequestID) return take_change(event);
+    for (Subscription& each : subscriptions_) {
+        if (event.cfgRequestID != each.request) continue;
+        if (event.cfgEventType == CFGError) return refuse(each);
+        events().message(20054);
+        if (std::exchange(each.state, Subscription::registered) == Subscription::refused)
+            ask_all_anew(each.type);
+        return;
+    }
+    take_answer(event);
+}
+
+void KnownObjects::take_answer(const _CfgEvent& event) {
+    const auto question = questions_.extract(event.cfgRequestID);
+    if (question.empty()) return;  // the end of a list whose object we have
+    auto [key, is_overtaken] = question.mapped();
+    if (is_overtaken && entries_[key].state == Entry::current) return;
+    if (event.cfgEventType == CFGEndObjectList) {
+        put(key, nullptr);
+    } else {
+        const bool is_object = event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type;
+        const unsigned long dbid = is_object ? dbid_in(event) : 0;
+        if (!dbid || (key.dbid && key.dbid != dbid)) return refuse(key, event);
+        if (!key.dbid) {
+            entries_.erase(key);
+            key.dbid = own_dbid_ = dbid;
+        }
+        const Object& known = entries_[key].object;
+        put(key,
+            is_same(key.type, known.get(), event.cfgObject) ? known : copy_of(key.type, event.cfgObject));
+    }
+    if (is_overtaken) ask_anew(key);
+}
+
+void KnownObjects::take_change(const _CfgEvent& event) {
+    if (event.cfgEventType == CFGError) return ask_all_anew(event.cfgObjectType);  // it can't be read
+    const unsigned long dbid = dbid_in(event);
+    const auto found = entries_.find({event.cfgObjectType, dbid});
+    if (!dbid || found == entries_.end()) return;
+    const auto& [key, entry] = *found;
+    for (auto& [id, question] : questions_) question.is_overtaken |= question.key == key;
+    if (event.cfgEventType == CFGObjectAdded) {
+        put(key, copy_of(key.type, event.cfgObject));
+    } else if (event.cfgEventType == CFGObjectDeleted) {
+        put(key, nullptr);
+    } else if (event.cfgEventType == CFGObjectInfoChanged && entry.state == Entry::current && entry.object) {
+        const std::shared_ptr<void> object = copy_of(key.type, entry.object.get());
+        ConfUpdateObject(key.type, object.get(), event.cfgObject);
+        put(key, object);
+    } else if (event.cfgEventType == CFGObjectInfoChanged && entry.state != Entry::asked) {
+        ask_anew(key);  // it seems that we may read it now
+    }
+}
+
+void KnownObjects::put(const Key& key, const Object& object) {
+    Entry& entry = entries_[key];
+    entry.state = Entry::current;
+    entry.refusal = 0;
+    const bool is_first = std::exchange(entry.lack, nothing) != nothing;
+    const bool is_new = std::exchange(entry.object, object) != object;
+    if (is_first || is_new) tell_news(entry);
+}
+
+void KnownObjects::refuse(Subscription& subscription) {
+    if (std::exchange(subscription.state, Subscription::refused) != Subscription::refused)
+        events().message(10053);
+}
+
+void KnownObjects::refuse(const Key& key, const _CfgEvent& event) {
+    Entry& entry = entries_[key];
+    entry.state = Entry::denied;
+    const unsigned long error = std::max<unsigned long>(event.cfgErrorCode, 1);
+    if (std::exchange(entry.refusal, error) != error) go_on_without(key, reason_of(event, own_name_));
+}
+
+void KnownObjects::go_on_without(const Key& key, const std::string& reason) {
+    const std::string name = key.dbid ? std::to_string(key.dbid) : "'" + own_name_ + "'";
+    events().message(10055, ((key.type == CFGHost ? "host " : "application ") + name).c_str(),
+                     reason.c_str());
+    Entry& entry = entries_[key];
+    if (entry.lack != awaited) return;
+    entry.lack = refused;
+    tell_news(entry);
+}
+
+void KnownObjects::tell_news(const Entry& entry) {
+    if (entry.round == round_ && !news_.is_running()) news_ = quorvane::Loop::after(news_delay, on_news_);
+}
