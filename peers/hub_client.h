@@ -32,7 +32,7 @@ public:
 // connection's properties. Either may be missing.
 void add_transport(TKVList* server, xkv_list_tag* parameters);
 
-// Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every 10 seconds.
+// Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every second.
 // Each time a hub has confirmed this client, with a QVMSG_REGISTERED, it knows of no subscription: that is
 // when to subscribe, and to do so again. It runs in the connection-library instance of the thread that made
 // it.
@@ -40,7 +40,7 @@ class QVServerPair {
 public:
     // `servers` as logCreateClusterEx makes it, each with the parameters of its section "transport", if there
     // is one. The consumer may be absent. The time is in milliseconds.
-    QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time = 10'000);
+    QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time = 1'000);
     ~QVServerPair();  // gives the connection up
 
     bool is_registered() const;         // a hub has confirmed this client

@@ -16,7 +16,8 @@ namespace quorvane {
 
 class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
 public:
-    // After both hubs failed, they are tried again every `retry_time` milliseconds.
+    // After both hubs failed, they are tried again every `retry_time` milliseconds: less often than
+    // subscribers do, who so are back before the records that waited.
     NetworkOutput(const std::string& application, const TLogCluster* hubs, const TLogOptions& options,
                   int retry_time = 10'000);
     ~NetworkOutput() override;
