@@ -497,11 +497,8 @@ private:
 };
 
 TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
-    end_hub();
     Agent agent(APP_RUNMODE_BACKUP);
-    agent_port = agent.port();
-    configure("options#log#verbose=trace\n");
-    service->signal(SIGHUP);
+    end_hub_for(agent.port(), "options#log#verbose=trace\n");
     const auto serves = [this] { return !Client(port).confirm().empty(); };
     start_hub();
     ASSERT_TRUE(hub_is_open());
@@ -526,11 +523,8 @@ TEST_F(HubTest, TheAgentSwitchesItAtAnyTime) {
 
 // Their systems hold most of it until the hub has room, and one is far away.
 TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
-    end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
-    agent_port = agent.port();
-    configure();
-    service->signal(SIGHUP);
+    end_hub_for(agent.port());
     const string event = message(500, {big_endian(4, 15) + 'B' + big_endian(4, 9000) + string(9000, 'x')});
     constexpr size_t count = 100, far_count = 27;
     constexpr unsigned far_rate = 180'000;
@@ -562,11 +556,8 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
 
 // They send elsewhere what their systems say hasn't arrived.
 TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) {
-    end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
-    agent_port = agent.port();
-    configure();
-    service->signal(SIGHUP);
+    end_hub_for(agent.port());
     start_hub();
     ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
     Client subscriber(port);
@@ -594,11 +585,8 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
 }
 
 TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {
-    end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
-    agent_port = agent.port();
-    configure();
-    service->signal(SIGHUP);
+    end_hub_for(agent.port());
     start_hub();
     ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
     Client subscriber(port);
@@ -625,12 +613,10 @@ TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {
 }
 
 TEST_F(HubTest, IsUnavailableUntilAPortOpens) {
-    end_hub();
     Agent agent(APP_RUNMODE_PRIMARY);
-    agent_port = agent.port();
     const string key = folder + "/key.pem";
-    configure("portInfos#default#transportParams=tls=1;certificate=" + key + "\nportInfos#zero#port=0\n");
-    service->signal(SIGHUP);
+    end_hub_for(agent.port(),
+                "portInfos#default#transportParams=tls=1;certificate=" + key + "\nportInfos#zero#port=0\n");
     start_hub("-conn-rebind-delay 1");
     EXPECT_TRUE(
         hub_says("Cannot open port " + std::to_string(port) + " for listening, reason 'certificate '" + key));

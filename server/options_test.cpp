@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <regex>
 #include <set>
 
 #include "foundation/files/whole_file.h"
@@ -20,15 +19,20 @@ string quoted(const string& value) {
     return '`' + value + '`';
 }
 
-std::vector<std::smatch> matches(const string& text, const char* pattern) {
-    const std::regex form(pattern);
-    return {std::sregex_iterator(text.begin(), text.end(), form), std::sregex_iterator()};
+std::vector<string> split(const string& text, const string& separator) {
+    std::vector<string> parts;
+    size_t begin = 0;
+    for (size_t end; (end = text.find(separator, begin)) != text.npos; begin = end + separator.size())
+        parts.push_back(text.substr(begin, end - begin));
+    parts.push_back(text.substr(begin));
+    return parts;
 }
 
 // What its line in the page for users has to say.
 string default_of(const Option& option) {
-    const string value = option.by_default ? quoted(option.by_default) : "";
-    return std::regex_replace(value, std::regex("_32"), "_64");  // the names of 32-bit programs
+    string value = option.by_default ? quoted(option.by_default) : "";
+    const size_t width = value.find("_32");  // in the names of 32-bit programs
+    return width == value.npos ? value : value.replace(width, 3, "_64");
 }
 string range_of(const Option& option) {
     if (option.form != quorvane::a_number || option.lowest <= INT_MIN || option.highest >= INT_MAX) return "";
@@ -43,16 +47,20 @@ TEST(Options, AreInThePageForUsersAsInTheTables) {
         ASSERT_NE(begin, page.npos) << name;
         const string section = page.substr(begin, page.find("\n## ", begin) - begin);
         std::set<string> told;
-        for (const std::smatch& line : matches(section, "\n\\| (`[^|]*) \\| (.*) \\| (.*) \\|"))
-            for (const string names = line[1]; const std::smatch& each : matches(names, "`([^`]+)`")) {
-                const string& option_name = *told.insert(each[1]).first;
+        for (const string& line : split(section, "\n")) {
+            if (!line.starts_with("| `")) continue;
+            const std::vector<string> cells = split(line, " | "), names = split(cells[0], "`");
+            ASSERT_EQ(cells.size(), 3u) << line;
+            for (size_t i = 1; i < names.size(); i += 2) {
+                const string& option_name = *told.insert(names[i]).first;
                 const auto option = std::find_if(options.begin(), options.end(), [&](const Option& known) {
                     return known.name == option_name;
                 });
                 ASSERT_NE(option, options.end()) << option_name;
-                EXPECT_THAT(line[3].str(), StartsWith(default_of(*option))) << option_name;
-                EXPECT_THAT(line[2].str(), HasSubstr(range_of(*option))) << option_name;
+                EXPECT_THAT(cells[2], StartsWith(default_of(*option))) << option_name;
+                EXPECT_THAT(cells[1], HasSubstr(range_of(*option))) << option_name;
             }
+        }
         // The other two have some that only developers need.
         const bool is_complete = name == string("log") || name == string("messages");
         for (const Option& option : options)

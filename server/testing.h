@@ -82,6 +82,13 @@ protected:
         std::filesystem::remove_all(folder);
     }
 
+    // The next one has this agent.
+    void end_hub_for(int port_of_agent, const string& more = "") {
+        end_hub();
+        agent_port = port_of_agent;
+        configure(more);
+        service->signal(SIGHUP);
+    }
     void start_hub(const string& options = "") {
         std::filesystem::remove(folder + "/hub.log");
         hub.emplace(
