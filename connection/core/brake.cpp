@@ -15,6 +15,8 @@ namespace {
 // the fastest.
 constexpr double slowest = 2'000'000, far_slower = 8;
 constexpr size_t turn = 4096, most_turns = 16;  // of a beat
+constexpr size_t first_turn = 8 * turn;         // an alarm, with all that led to it
+constexpr size_t part_of_room = 64;             // which one may send in a moment, and not wait
 constexpr size_t bytes_of_a_pass = 1 << 20;     // some milliseconds
 constexpr int64_t longest_pass = 50;            // milliseconds
 
@@ -37,8 +39,13 @@ bool Brake::is_on() const {
     return is_read_ && used() > near();
 }
 
+size_t Brake::room() const {
+    return lib_.limits.output - std::min(used(), lib_.limits.output);
+}
+
 Brake::Share Brake::share(bool has_turn) const {
-    return has_turn || is_on() ? Share{turn, true} : Share{share_, false};
+    if (has_turn) return {turn, true};
+    return is_on() ? Share{std::min(share_, first_turn), true} : Share{share_, false};
 }
 
 void Brake::begin_reading(const std::vector<ReadyDescriptor>& ready) {
@@ -49,8 +56,9 @@ void Brake::begin_reading(const std::vector<ReadyDescriptor>& ready) {
     if (senders) share_ = std::max(turn, bytes_of_a_pass / static_cast<size_t>(senders));
 }
 
-void Brake::hold(FDPort& port) {
-    if (port.is_paused(FDPort::HELD_BACK)) return;
+void Brake::end_turn(FDPort& port, bool is_full) {
+    const bool sends_much = is_full || port.sent().at(clock_) > static_cast<double>(room() / part_of_room);
+    if (!sends_much || port.is_paused(FDPort::HELD_BACK)) return;
     port.pause_input(FDPort::HELD_BACK);
     held_.push_back(lib_.id_of(port.fd()));
     if (held_.size() == 1) lib_.wake();  // who waits has to look for its turn
@@ -67,8 +75,7 @@ void Brake::application_is_behind(FDPort& port) {
 
 // The fewer, the less room there is: the slowest reader takes less than all of them could bring.
 size_t Brake::turns() const {
-    const size_t room = lib_.limits.output - std::min(used(), lib_.limits.output);
-    return std::min(most_turns, 1 + room / (reserve() / most_turns + 1));
+    return std::min(most_turns, 1 + room() / (reserve() / most_turns + 1));
 }
 
 void Brake::begin_pass() {
@@ -108,7 +115,7 @@ void Brake::look() {
         const Visit port = lib_.find(handle_of(fd));
         if (!port) continue;
         const FDPort& transport = port->transport();
-        const double its_pace = transport.pace(clock_);
+        const double its_pace = transport.taken().before_pause(clock_);
         fastest_ = std::max(fastest_, its_pace);
         if (!transport.output_size() || transport.oldest_output() >= since) continue;
         since = transport.oldest_output();

@@ -1,9 +1,10 @@
 // Slows senders down while those who read can't keep up with them, so that a burst reaches everybody.
 //
-// When output nears its limit, a connection is read in small turns. Whoever fills his turn has more to say:
-// his input waits, and his system stops him, until others have taken enough or his next turn comes. So those
-// who send little aren't held up, and nobody waits for ever: keep-alive packets get their answer, and who
-// reads only once he has sent all gets there. Nobody waits for a reader who is far slower than the others.
+// When output nears its limit, whoever has more to say than others, at once or in many small pieces, is read
+// in small turns: his input waits, and his system stops him, until others have taken enough or his next turn
+// comes. So those who send little aren't held up, and nobody waits for ever: keep-alive packets get their
+// answer, and who reads only once he has sent all gets there. Nobody waits for a reader who is far slower
+// than the others.
 #pragma once
 
 #include <cmath>
@@ -19,7 +20,7 @@ namespace quorvane {
 class ConnLib;
 class FDPort;
 
-// How much a peer has taken lately, in bytes. What it took a moment ago counts half.
+// How much a peer has taken or sent lately, in bytes. What passed a moment ago counts half.
 class Pace {
 public:
     void add(size_t bytes, int64_t now) {
@@ -29,11 +30,13 @@ public:
     double at(int64_t now) const {
         return now > time_ ? recent_ * std::exp2(static_cast<double>(time_ - now) / moment) : recent_;
     }
+    // The same before a pause, which may take some seconds.
+    double before_pause(int64_t now) const { return now - time_ < longest_pause ? recent_ : 0; }
     // What a peer has that takes so many bytes a second.
     static constexpr double steady(double bytes) { return bytes * moment / 1000 / 0.693; }
 
 private:
-    static constexpr int moment = 1000;  // milliseconds, so that a reader may pause for some seconds
+    static constexpr int moment = 1000, longest_pause = 3000;  // milliseconds
     double recent_ = 0;
     int64_t time_ = 0;
 };
@@ -42,14 +45,15 @@ class Brake {
 public:
     explicit Brake(ConnLib& lib) : lib_(lib) {}
 
-    // How many bytes a connection may be read now. Whoever fills a turn is to be held.
+    // How many bytes a connection may be read now.
     struct Share {
         size_t most;
         bool is_turn;
     };
     Share share(bool has_turn) const;
-    // This one has more to say, and waits. To be called last: it may be closed when this returns.
-    void hold(FDPort& port);
+    // This one has had its turn, and filled it if it has more to say. It may have to wait for the next. To be
+    // called last: it may be closed when this returns.
+    void end_turn(FDPort& port, bool is_full);
     // It stores what this one sends, and can't keep up: the next reading is a turn.
     void application_is_behind(FDPort& port);
 
@@ -69,6 +73,7 @@ private:
     size_t used() const;
     size_t reserve() const;
     size_t near() const;
+    size_t room() const;
     size_t turns() const;  // in this beat
 
     ConnLib& lib_;

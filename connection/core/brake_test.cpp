@@ -96,6 +96,41 @@ TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
 }
 
+TEST_F(Bursts, OfSmallPiecesReachWhoReads) {
+    Reader& reader = join_as_reader();
+    const std::string message = frame(std::string(3000, 'x'));
+    std::vector<Sender> senders;
+    for (int i = 0; i < 100; ++i) senders.push_back({join(), ""});
+    const size_t all = 3 * output / message.size() * message.size();
+    size_t sent = 0;
+    EXPECT_TRUE(poll_until([&] {
+        for (Sender& sender : senders) {
+            if (!sender.send() || sent == all) continue;
+            sender.unsent = message;
+            sent += message.size();
+        }
+        reader.read += reader.peer->read(100'000);
+        return reader.read == all || heard[reader.handle].failure.perr;
+    }));
+    EXPECT_EQ(heard[reader.handle].failure.perr, 0);
+}
+
+TEST_F(Bursts, WaitForWhoPausesSoonAfterTheyBegin) {
+    Reader &first = join_as_reader(), &second = join_as_reader();
+    std::string burst;
+    while (burst.size() < 3 * output) burst += frame(std::string(1000, 'x'));
+    Sender sender{join(), burst};
+    const int64_t pause_end = g_clock64() + 1500;
+    EXPECT_TRUE(poll_until([&] {
+        sender.send();
+        first.read += first.peer->read(1 << 20);
+        if (second.read < 1'000'000 || g_clock64() > pause_end) second.read += second.peer->read(1 << 20);
+        return (first.read == burst.size() && second.read == burst.size()) ||
+               heard[second.handle].failure.perr;
+    }));
+    EXPECT_EQ(heard[second.handle].failure.perr, 0);
+}
+
 // He seems as fast as the others, as these get no more than he takes.
 TEST_F(Bursts, DontWaitForWhoHasBecomeFarSlower) {
     const Reader &fast = join_as_reader(), &slow = join_as_reader();

@@ -553,16 +553,18 @@ TEST_F(OneInstance, LetsAClientChooseTheProtocolOfTheFirstBytes) {
 
 TEST_F(OneInstance, ReadsAHeldSenderAgainWhileAnotherThreadWaits) {
     static std::atomic<CONN_HANDLE*> accepted;
-    static std::atomic<bool> heard;
+    static std::atomic<size_t> heard;
     accepted = nullptr;
-    heard = false;
+    heard = 0;
+    const std::string input(20'000, 'x');
     CONNLIB_LIMITS limits;
     limits.brake = true;
     ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
     const auto peer = Peer::connected(port_of(serve(raw, [](CONN_EVENT* event) {
         if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
-        if (event->event == CONN_EVENT_INPUT) heard = true;
-        return 0;
+        if (event->event != CONN_EVENT_INPUT) return 0;
+        heard += event->size;
+        return ConnIoCtl(event->handle, CONNLIB_HOLD_SENDER, nullptr, 0);
     })));
     auto all = threads(1, [](int) {
         while (ConnPoll(CONN_POLL_ALL, 3'600'000, nullptr) < CONN_ERROR_INIT) {
@@ -571,9 +573,9 @@ TEST_F(OneInstance, ReadsAHeldSenderAgainWhileAnotherThreadWaits) {
     while (!accepted) ConnSleep(1);
     ConnSleep(20);
     EXPECT_EQ(ConnIoCtl(accepted, CONNLIB_HOLD_SENDER, nullptr, 0), CONN_SUCCESS);
-    peer->write("x");
-    for (Patience patience(30'000); !heard && !patience.is_over();) ConnSleep(1);
-    EXPECT_TRUE(heard);
+    peer->write(input);
+    for (Patience patience(30'000); heard < input.size() && !patience.is_over();) ConnSleep(1);
+    EXPECT_EQ(heard, input.size());
     ConnShutDown();
     join(all);
 }

@@ -240,11 +240,15 @@ void FDPort::output_left() {
     if (state_ != PORT_STATE_ERROR) notify(CONN_EVENT_OUTPUT_EMPTY);
 }
 
+void FDPort::input_taken(size_t size) {
+    sent_.add(size, lib().brake.clock());
+}
+
 void FDPort::output_taken(size_t size) {
     connection().count_sent(size);
     if (!size) return;
     last_taken_ = lib().now;
-    pace_.add(size, lib().brake.clock());
+    taken_.add(size, lib().brake.clock());
 }
 
 void FDPort::output_waits() {

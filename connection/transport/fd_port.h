@@ -73,8 +73,9 @@ public:
     void pause_input(Pause why);
     void resume_input(Pause why);
     bool is_paused(Pause why) const { return pauses_ & why; }
-    void give_turn() { has_turn_ = true; }  // see brake.h
-    double pace(int64_t now) const { return pace_.at(now); }
+    void give_turn() { has_turn_ = true; }        // see brake.h
+    const Pace& taken() const { return taken_; }  // by the peer, as what it sent
+    const Pace& sent() const { return sent_; }
     int64_t last_taken() const { return last_taken_; }
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
@@ -107,6 +108,7 @@ protected:
     void write_next_pass();
     bool heeds_keep_alives() const { return heeds_keep_alives_; }
     void ignore_keep_alives();       // until the input goes on
+    void input_taken(size_t size);   // from the system
     void output_taken(size_t size);  // by the system, which has room while the peer reads
     void output_waits();             // the peer is behind: goes on when it reads, or raises event 16
     void output_left();              // all of it: raises event 5
@@ -135,7 +137,7 @@ private:
     int low_water_ = 0;
     int64_t waits_since_ = 0;  // output, for the peer
     int64_t last_taken_ = 0;   // when output last left, or began to wait if that was later
-    Pace pace_;
+    Pace taken_, sent_;
     const int send_timeout_ = conn_get_max_timeout();  // seconds
     PortTimer expiration_;
 };

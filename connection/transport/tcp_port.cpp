@@ -331,12 +331,13 @@ void FDTCPPort::read(int events) {
     const ssize_t size = recv(fd(), room.data() + begun, most, MSG_DONTWAIT);
     if (size > 0) {
         put_back_.copy(room.data(), begun);
+        input_taken(static_cast<size_t>(size));
         std::string().swap(put_back_);  // ten thousand idle clients would keep its memory
         {
             const Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
             notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
         }
-        if (is_turn && static_cast<size_t>(size) == most && in_use()) lib().brake.hold(*this);
+        if (is_turn && in_use()) lib().brake.end_turn(*this, static_cast<size_t>(size) == most);
         return;
     }
     const int error = size < 0 ? errno : 0;
