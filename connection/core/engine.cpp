@@ -168,8 +168,9 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (!scan.looks_at_one()) {
         busy = untold.go_on_inside(scan);
         // What another thread has left for this one.
-        for (size_t left = networked_ ? 0 : untold.size(); left && !leaving_; --left)
-            busy |= tell(untold.take(scan), &scan);
+        for (size_t left = networked_ ? 0 : untold.size();
+             left && !leaving_ && tell(untold.take(scan), &scan); --left)
+            busy = true;
         write_outputs();
     }
     if (leaving_) return CONN_ERROR_ABORTED;

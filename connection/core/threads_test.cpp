@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/core/engine.h"
 #include "connection/options.h"
 #include "connection/testing/application.h"
 
@@ -292,6 +293,37 @@ TEST_F(OneInstance, KeepsTheOrderOfItsInput) {
     join(all);
     EXPECT_EQ(next, packets);
     EXPECT_EQ(astray, 0);
+}
+
+// A callback that polls may read what follows the input that another thread has left for it.
+TEST_F(OneInstance, KeepsTheOrderWhenACallbackPolls) {
+    static std::function<void()> at_first_input;
+    static std::string heard;
+    heard.clear();
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_INPUT) return 0;
+        heard.append(static_cast<const char*>(event->data), size_t(event->size));
+        if (heard == "a") at_first_input();
+        return 0;
+    };
+    const auto peer = Peer::connected(port_of(serve(raw, on_event)));
+    at_first_input = [&] {
+        ConnPoll(CONN_POLL_TIMERS, 0, nullptr);  // from now on, others may read
+        peer->write("b");
+        auto other = threads(1, [](int) {
+            const auto has_left_it = [] {
+                const quorvane::Locked hold(quorvane::ConnLibInstance()->lock);
+                return quorvane::ConnLibInstance()->untold.size() == 1;
+            };
+            EXPECT_TRUE(poll_until(has_left_it));
+        });
+        join(other);
+        peer->write("c");
+        ConnPoll(CONN_POLL_TIMERS, 1000, nullptr);
+    };
+    peer->write("a");
+    EXPECT_TRUE(poll_until([] { return heard.size() == 3; }));
+    EXPECT_EQ(heard, "abc");
 }
 
 // While other threads poll everything, too, and may be the ones to read it.

@@ -63,7 +63,7 @@ bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, b
     if (!lock.multi_threaded()) return false;
     if (on_network_thread()) return true;
     if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
-    if (port.calls) return port.caller != std::this_thread::get_id();
+    if (port.calls && port.caller != std::this_thread::get_id()) return true;
     // What the application does itself doesn't wait for what it hasn't asked for yet.
     return port.untold.events && !of_application && event.event != CONN_EVENT_HIGH_WATER;
 }
