@@ -120,11 +120,11 @@ TEST_F(Bursts, WaitForWhoPausesSoonAfterTheyBegin) {
     std::string burst;
     while (burst.size() < 3 * output) burst += frame(std::string(1000, 'x'));
     Sender sender{join(), burst};
-    const int64_t pause_end = g_clock64() + 1500;
+    const int64_t pause_end = g_clock64() + 2000;
     EXPECT_TRUE(poll_until([&] {
         sender.send();
         first.read += first.peer->read(1 << 20);
-        if (second.read < 1'000'000 || g_clock64() > pause_end) second.read += second.peer->read(1 << 20);
+        if (second.read < 4'000'000 || g_clock64() > pause_end) second.read += second.peer->read(1 << 20);
         return (first.read == burst.size() && second.read == burst.size()) ||
                heard[second.handle].failure.perr;
     }));
