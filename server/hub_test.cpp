@@ -563,11 +563,16 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
     Client subscriber(port);
     subscriber.send(message(202, {number(14, 500)}));
     subscriber.confirm();
+    const string event = frame(message(500));
     std::vector<std::unique_ptr<Peer>> senders(100);
-    for (auto& sender : senders) sender = Peer::connected(port);
+    for (auto& sender : senders) {
+        sender = Peer::connected(port);
+        sender->write(event);
+    }
+    for (size_t i = 0; i < senders.size(); i++)
+        ASSERT_FALSE(subscriber.read().empty()) << "not all are accepted";
 
     agent.ask_for(APP_RUNMODE_BACKUP);
-    const string event = frame(message(500));
     size_t sent = 0, unconfirmed = 0;
     while (!senders.empty()) {
         std::erase_if(senders, [&](auto& sender) {
