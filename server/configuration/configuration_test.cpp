@@ -158,9 +158,9 @@ TEST_F(ConfigurationTest, AsksForNothingThatItKnows) {
     const auto questions = [this] {
         return count(read_whole_file(folder + "/service.log").value_or(""), "MSGCFG_GETOBJECTINFO");
     };
+    const size_t before = questions() + 7;
     reload(many + others(0));
-    EXPECT_TRUE(wait_until([&] { return questions() >= 7; }));
-    const size_t before = questions();
+    EXPECT_TRUE(wait_until([&] { return questions() >= before; }));
     for (int version = 1; version < 4; version++) {
         const int second = free_port();
         reload(many + "portInfos#second#port=" + std::to_string(second) + '\n' + others(version));
