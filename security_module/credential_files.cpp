@@ -28,7 +28,7 @@ std::shared_ptr<CredentialFiles> CredentialFiles::of(const TlsWishes& wishes) {
 CredentialFiles::Marks CredentialFiles::look() const {
     Marks marks;
     const auto add = [&](const std::string& path) {
-        struct stat status = {};  // of the file that a link leads to; zeros: there is none
+        struct stat status;  // of the file that a link leads to; zeros: there is none
         if (stat(path.c_str(), &status) != 0) status = {};
         marks.push_back(
             {status.st_dev, status.st_ino, status.st_size, status.st_ctim.tv_sec, status.st_ctim.tv_nsec});

@@ -93,7 +93,7 @@ int ConnLib::WritePackets(CONN_HANDLE* const* handles, int count, const char* be
 // ---- what is to be written ----------------------------------------------------------------------
 
 void ConnLib::has_output(const FDPort& port) {
-    outputs_.push_back({port.fd(), slot(port.fd())->generation});
+    outputs_.push_back(id_of(port.fd()));
     wake();
 }
 
