@@ -322,6 +322,9 @@ enum ConnCommand : int {
     PROTOCOL_ADDP_XON = 2004,
     PROTOCOL_GET_LAYER = 2005,
     PROTOCOL_ADDP_CHECK = 2006,
+    PROTOCOL_ADDP_MARK = 2007,
+    PROTOCOL_ADDP_UNREAD = 2008,        // int: see addp_unread()
+    PROTOCOL_ADDP_READ_TO_MARK = 2009,  // int: see addp_read_to_mark()
 
     CONNLIB_GET_PARENT = 3001,       // int: the handle of the server that accepted the connection, or -1
     CONNLIB_SET_PROTOCOL = 3002,     // protocol*

@@ -76,6 +76,16 @@ int addp_xon(int fd);
 // event 8.
 void addp_check(int fd);
 
+// What the peer's program has read, which its system can't tell. From the first call on, marks follow what is
+// written here: at once after a pause, else some ten a second. The peer answers a mark when it has come to it.
+// Gives the number of messages written since then for which that is still to come; a connection that has
+// failed still knows. `ask`: a mark follows them now.
+int addp_unread(int fd, bool ask);
+// For who is about to close the connection: reads on to the peer's next mark, answers it and leaves what comes
+// behind it, as the peer can send that to somebody else. True once the mark has come. `stop` false: reads on
+// as before, with nothing left out.
+bool addp_read_to_mark(int fd, bool stop);
+
 int setup_client_protocol_configure(const char* server_name);  // from the local configuration file
 int setup_server_protocol_configure(...);                      // does nothing: 0
 int addp_xconfig(...);                                         // does nothing: -1

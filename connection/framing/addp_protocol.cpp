@@ -24,6 +24,10 @@ using namespace quorvane;
 namespace {
 
 constexpr unsigned trace_request = 1 << 23;  // in the argument of 'I' and 'R', beside a period
+// In the number of a poll that is a mark: no keep-alive counts as far.
+constexpr unsigned mark_bit = 1 << 23;
+constexpr int mark_period = 100;         // milliseconds between two of them
+constexpr size_t much_unmarked = 32768;  // bytes; then one comes sooner
 constexpr unsigned protocol_version = 512;
 constexpr int longest_period = 3600;  // seconds; of a suspension, too
 constexpr int least_asked = 1000;     // milliseconds: a peer can't make this end work without pause
@@ -136,6 +140,16 @@ int ConnADDPProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
     return result;
 }
 
+int ConnADDPProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
+    const int result = ConnSimpleProtocol::Send(buffers, count, to);
+    if (!marks_ || result != CONN_SUCCESS || !in_use()) return result;
+    size_t size = 0;
+    for (int i = 0; i < count; ++i) size += buffers[i].size;
+    marks_->sent(size);
+    if (!mark_timer_.running() || marks_->unmarked() >= much_unmarked) mark();
+    return result;
+}
+
 int ConnADDPProtocol::Control(int command, void* arg, int size) {
     switch (command) {
         case PROTOCOL_ADDP_CHECK:
@@ -149,6 +163,26 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
             return holds<int>("int", arg, size) ? XOff(*static_cast<int*>(arg)) : int{CONN_ERROR_ARG};
         case PROTOCOL_ADDP_XON:
             return XOn();
+        case PROTOCOL_ADDP_MARK:
+            mark_timer_.expired();
+            if (marks_ && marks_->unread()) mark();
+            return CONN_SUCCESS;
+        case PROTOCOL_ADDP_UNREAD: {
+            if (!holds<int>("int", arg, size)) return CONN_ERROR_ARG;
+            if (!marks_) marks_.emplace();
+            int& value = *static_cast<int*>(arg);
+            if (value && marks_->unmarked()) mark();
+            value = static_cast<int>(marks_->unread());
+            return CONN_SUCCESS;
+        }
+        case PROTOCOL_ADDP_READ_TO_MARK: {
+            if (!holds<int>("int", arg, size)) return CONN_ERROR_ARG;
+            int& value = *static_cast<int*>(arg);
+            stops_at_mark_ = value;
+            if (!stops_at_mark_ && holds_input()) return release_input();
+            value = holds_input();
+            return CONN_SUCCESS;
+        }
         default:
             return ConnProtocol::Control(command, arg, size);
     }
@@ -180,6 +214,13 @@ void ConnADDPProtocol::send(char command, unsigned argument) {
 
 void ConnADDPProtocol::answer(char command, unsigned argument) {
     if (peer_reads()) send(command, argument);
+}
+
+void ConnADDPProtocol::mark() {
+    mark_timer_.start(*this, "$mark", PROTOCOL_ADDP_MARK, mark_period);
+    mark_ = mark_bit | (mark_ + 1) % mark_bit;
+    marks_->marked(mark_);
+    send('P', mark_);
 }
 
 // Any input will do, so that a poll does. But only when the peer has heard nothing for long: one that has
@@ -239,7 +280,13 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
             break;
         }
         case 'P':
-            answer('p', argument);
+            if (argument & mark_bit)
+                mark_came(argument);
+            else
+                answer('p', argument);
+            break;
+        case 'p':
+            if (marks_) marks_->answered(argument);
             break;
         case 'V':
             answer('v', protocol_version);
@@ -259,6 +306,14 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
         default:
             break;  // input like any other
     }
+}
+
+// Whoever closes reads no more, whatever still comes.
+void ConnADDPProtocol::mark_came(unsigned number) {
+    if (GetState() != PORT_STATE_CONNECTED) return;
+    if (!stops_at_mark_) return answer('p', number);
+    hold_input();
+    send('p', number);  // also to who reads late: without it, he sends all again
 }
 
 // ---- the keep-alive -----------------------------------------------------------------------------
@@ -372,4 +427,16 @@ int addp_xoff(int fd, int seconds) {
 
 void addp_check(int fd) {
     ConnIoCtl(handle_of(fd), PROTOCOL_ADDP_CHECK, nullptr, 0);
+}
+
+static int exchange_int(int fd, int command, int value) {
+    return ConnIoCtl(handle_of(fd), command, &value, sizeof value) < CONN_ERROR_INIT ? value : 0;
+}
+
+int addp_unread(int fd, bool ask) {
+    return exchange_int(fd, PROTOCOL_ADDP_UNREAD, ask);
+}
+
+bool addp_read_to_mark(int fd, bool stop) {
+    return exchange_int(fd, PROTOCOL_ADDP_READ_TO_MARK, stop);
 }

@@ -3,6 +3,9 @@
 // that still has to read what was sent before the poll has more time.
 #pragma once
 
+#include <optional>
+
+#include "connection/framing/read_marks.h"
 #include "connection/framing/simple_protocol.h"
 
 namespace quorvane {
@@ -13,6 +16,7 @@ public:
 
     const char* GetName() const override { return "addp"; }
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
+    int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int Control(int command, void* arg, int size) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
@@ -27,6 +31,8 @@ private:
     void announce(char command);
     void send(char command, unsigned argument);
     void answer(char command, unsigned argument);
+    void mark();  // like send()
+    void mark_came(unsigned number);
     int XOff(int seconds);
     int XOn();
 
@@ -49,6 +55,11 @@ private:
     bool peer_speaks_ = false;  // has sent control packets
     int trace_mode_ = 0;        // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;         // number of the last poll
+
+    std::optional<ReadMarks> marks_;  // once somebody has asked what the peer has read
+    unsigned mark_ = 0;               // number of the last one
+    PortTimer mark_timer_;            // runs from one to the next
+    bool stops_at_mark_ = false;      // of the peer
 
     bool enabled_ = false;    // the keep-alive
     bool polled_ = false;     // and heard nothing since

@@ -176,6 +176,54 @@ TEST_P(Protocols, APeerThatDoesNotReadGetsNoAnswers) {
     EXPECT_LE(waiting(), before);
 }
 
+TEST_P(Protocols, AddpKnowsWhatThePeerHasRead) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const int fd = number_of(accepted);
+    const auto write = [this](const string& text) {
+        ASSERT_EQ(ConnWrite(accepted, text.data(), text.size(), nullptr), CONN_SUCCESS);
+    };
+    write("not counted");
+    EXPECT_EQ(addp_unread(fd, false), 0);
+    await(*peer, 15);
+    write("one");
+    write("two");
+    EXPECT_THAT(await(*peer, 26),
+                StartsWith(packet("one") + "p2P\x80\0\1"s + packet("two") + "p2P\x80\0\2"s));
+    EXPECT_EQ(addp_unread(fd, false), 2);
+    peer->write("p2p\x80\0\1"s);
+    EXPECT_TRUE(poll_until([&] { return addp_unread(fd, false) == 1; }));
+
+    write("three");
+    EXPECT_EQ(addp_unread(fd, true), 2);
+    string got;
+    EXPECT_TRUE(poll_until([&] {
+        got += peer->read_text();
+        return got.find(packet("three") + "p2P\x80"s) != got.npos;
+    }));
+    peer->write("p2p\x80\0\2"s);
+    peer->leave();
+    EXPECT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
+    EXPECT_EQ(addp_unread(fd, false), 1);
+}
+
+TEST_P(Protocols, AddpReadsToTheNextMarkAndGoesOnWhenItMay) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const int fd = number_of(accepted);
+    EXPECT_FALSE(addp_read_to_mark(fd, true));
+    peer->write(packet("one") + "p2P\x80\0\1"s + packet("two") + "p2P\x80\0\2"s);
+    EXPECT_EQ(await(*peer, 6), "p2p\x80\0\1"s);
+    EXPECT_TRUE(addp_read_to_mark(fd, true));
+    peer->write(packet("three"));
+    poll_until([] { return false; }, 20);
+    EXPECT_THAT(messages(), ElementsAre("one"));
+    EXPECT_EQ(peer->read_text(), "");
+
+    EXPECT_FALSE(addp_read_to_mark(fd, false));
+    EXPECT_EQ(await(*peer, 6), "p2p\x80\0\2"s);
+    EXPECT_TRUE(poll_until([&] { return messages().size() == 3; }));
+    EXPECT_THAT(messages(), ElementsAre("one", "two", "three"));
+}
+
 TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     keep_alive("0.1");

@@ -17,6 +17,10 @@ int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDR
 
 int ConnSimpleProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
     if (parser_.fault() != FrameFault::none) return CONN_ERROR_PROTOCOL;
+    if (held_) {
+        held_->append(static_cast<const char*>(data), size);
+        return CONN_SUCCESS;
+    }
     parser_.set_longest(lib().limits.message);
     ByteReader input(data, size);
     connection().messages_in_place ? show_messages(input) : queue_messages(input);
@@ -25,6 +29,25 @@ int ConnSimpleProtocol::take_input(const void* data, size_t size, const CONN_ADD
     put_back_ = input.left();
     if (put_back_) connection().transport().put_back(input.take(put_back_), put_back_);
     return CONN_SUCCESS;
+}
+
+void ConnSimpleProtocol::take_control_packet(std::span<const uint8_t> packet, ByteReader& rest) {
+    HandleControlPacket(packet);
+    if (!held_) return;
+    const size_t left = rest.left();
+    held_->assign(reinterpret_cast<const char*>(rest.take(left)), left);
+}
+
+void ConnSimpleProtocol::hold_input() {
+    held_.emplace();
+    connection().transport().pause_input(FDPort::HELD);
+}
+
+int ConnSimpleProtocol::release_input() {
+    const std::string input = *std::exchange(held_, std::nullopt);
+    const Reading here(connection().transport());
+    connection().transport().resume_input(FDPort::HELD);
+    return input.empty() ? int{CONN_SUCCESS} : HandleInput(input.data(), input.size(), nullptr);
 }
 
 void ConnSimpleProtocol::queue_messages(ByteReader& input) {
@@ -37,7 +60,7 @@ void ConnSimpleProtocol::queue_messages(ByteReader& input) {
                 AddMessage(frame->bytes.data(), frame->bytes.size());
             continue;
         }
-        HandleControlPacket(frame->bytes);
+        take_control_packet(frame->bytes, input);
         if (!in_use()) return;
     }
     DispatchRequests();  // what came before a fault was good
@@ -63,7 +86,7 @@ public:
             const auto frame = protocol_.parser_.next(input_, from_system_);
             if (!frame) break;
             if (frame->control) {
-                protocol_.HandleControlPacket(frame->bytes);
+                protocol_.take_control_packet(frame->bytes, input_);
                 continue;
             }
             protocol_.count_held_input(0);

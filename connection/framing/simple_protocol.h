@@ -1,6 +1,9 @@
 // Messages with their length before them.
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "connection/core/port.h"
 #include "connection/framing/frame_parser.h"
 
@@ -15,21 +18,29 @@ public:
     int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSimpleProtocol>(); }
     bool sends_plain_packets() const override { return true; }
-    size_t held_input() const override { return parser_.held_input() + put_back_; }
+    size_t held_input() const override {
+        return parser_.held_input() + put_back_ + (held_ ? held_->size() : 0);
+    }
     void drop_input() override;
 
 protected:
     explicit ConnSimpleProtocol(bool control_packets) : parser_(control_packets) {}
     virtual void HandleControlPacket(std::span<const uint8_t> /*packet*/) {}
+    // For the handler of a control packet: what comes behind it waits until it is released.
+    void hold_input();
+    bool holds_input() const { return held_.has_value(); }
+    int release_input();  // like a call upwards
 
 private:
     class Messages;
+    void take_control_packet(std::span<const uint8_t> packet, ByteReader& rest);
     void queue_messages(ByteReader& input);
     void show_messages(ByteReader& input);
     int report_fault();
 
     FrameParser parser_;
-    size_t put_back_ = 0;  // bytes that the transport has again
+    size_t put_back_ = 0;              // bytes that the transport has again
+    std::optional<std::string> held_;  // input that is not to be read yet
 };
 
 }  // namespace quorvane

@@ -68,8 +68,8 @@ public:
     int Close(int flags);
     void force_close();  // whatever the state
     // Why nobody reads; a close has ENDED it for good. While input waits to be told, keep-alives at its head
-    // still get their answers.
-    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4, ENDED = 8 };
+    // still get their answers. The protocol has HELD what comes behind a packet.
+    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4, ENDED = 8, HELD = 16 };
     void pause_input(Pause why);
     void resume_input(Pause why);
     bool is_paused(Pause why) const { return pauses_ & why; }
