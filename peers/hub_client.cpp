@@ -1,10 +1,10 @@
 #include "peers/hub_client.h"
 
-#include <deque>
 #include <string>
 
 #include "connection/failures.h"
 #include "connection/loop.h"
+#include "connection/protocols.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
 #include "peers/peer_connection.h"
@@ -25,7 +25,6 @@ public:
     int send(const _TQVMessage* form);
     bool was_reached() const { return stage_ != Stage::Opening; }
     bool is_registered() const { return is_connected() && stage_ == Stage::Registered; }
-    size_t unsent_messages();
 
 protected:
     virtual void registered() {}
@@ -39,15 +38,11 @@ private:
     }
 
     enum class Stage { Opening, Reached, Registered } stage_ = Stage::Opening;
-    uint64_t written_ = 0;       // bytes of all messages
-    std::deque<uint64_t> ends_;  // of those that may not have arrived, as written_ was then
 };
 
 int HubConnection::open(const CONN_ADDRESS& address, const TKVList* transport, uint64_t id) {
     static constexpr int keep_alive = 10;  // seconds
     stage_ = Stage::Opening;
-    written_ = 0;
-    ends_.clear();
     const XKVListOwner properties(XKVListCreate());
     XKVListAddString(properties.get(), "protocol", "addp");
     XKVListAddInt(properties.get(), "addp-timeout", keep_alive);
@@ -63,19 +58,7 @@ int HubConnection::open(const CONN_ADDRESS& address, const TKVList* transport, u
 
 int HubConnection::send(const _TQVMessage* form) {
     const std::string packed = pack_hub_message(form);
-    if (packed.empty() || !PeerConnection::send(packed.data(), packed.size())) return -1;
-    constexpr size_t length_size = 4;  // goes before each message
-    written_ += length_size + packed.size();
-    ends_.push_back(written_);
-    constexpr size_t some = 256;  // asking the system each time would cost more than sending
-    if (ends_.size() % some == 0) unsent_messages();
-    return 0;
-}
-
-size_t HubConnection::unsent_messages() {
-    const uint64_t waiting = unconfirmed();
-    while (!ends_.empty() && ends_.front() + waiting <= written_) ends_.pop_front();
-    return ends_.size();
+    return !packed.empty() && PeerConnection::send(packed.data(), packed.size()) ? 0 : -1;
 }
 
 void HubConnection::connected() {
@@ -176,10 +159,10 @@ public:
     Cluster(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time);
     ~Cluster() override { disconnect(); }
 
-    HubConnection* registered_member() const;
+    class Member;
+    Member* registered_member() const;
 
 private:
-    class Member;
     void add_member(const TKVList* server, unsigned long id, TGServerRole role, unsigned long other);
     void tried(int result);  // below 0: no member is left to try, for now
 
@@ -215,7 +198,7 @@ public:
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
         if (!handle()) return 0;
         TQVBaseConsumer* const consumer = cluster_.consumer_;
-        if (consumer) await_confirmation();
+        if (consumer) await_answer();
         const size_t unsent = unsent_messages();
         consumer&& unsent ? reset() : close();  // what is sent elsewhere must not arrive here as well
         if (consumer) consumer->OnLoss(unsent);
@@ -226,9 +209,11 @@ public:
         return 0;
     }
     int handle_exception() override { return disconnect(); }
+    size_t unsent_messages(bool ask = false) { return static_cast<size_t>(addp_unread(handle(), ask)); }
 
 private:
     void registered() override {
+        unsent_messages();  // are counted from now on
         next_try_ = g_clock64() + cluster_.retry_time_;
         report_.connected(get_host(), get_port());
         cluster_.handle_connection_confirmation(*this);
@@ -237,6 +222,11 @@ private:
         if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
     }
     void lost(const char* reason) override { cluster_.tried(failed(reason)); }
+    void await_answer() {              // a hub that is well reads all in a moment
+        constexpr int patience = 100;  // milliseconds
+        silence();
+        serve_while([this] { return is_connected() && unsent_messages(true) > 0; }, patience);
+    }
     int failed(const char* reason) {
         report_.failed(get_host(), get_port(), reason);
         return cluster_.handle_exception(*this);
@@ -281,7 +271,7 @@ void QVServerPair::Cluster::tried(int result) {
     retry_ = Loop::after(retry_time_, [this] { tried(connect(GC_CONN_ASYNC)); });
 }
 
-HubConnection* QVServerPair::Cluster::registered_member() const {
+QVServerPair::Cluster::Member* QVServerPair::Cluster::registered_member() const {
     return get_state() == GSTL_CSTATE_CONNECTED ? static_cast<Member*>(get_current_server()) : nullptr;
 }
 
@@ -293,14 +283,14 @@ bool QVServerPair::is_registered() const {
     return cluster_->registered_member() != nullptr;
 }
 int QVServerPair::send(const _TQVMessage* form) {
-    HubConnection* hub = cluster_->registered_member();
+    Cluster::Member* hub = cluster_->registered_member();
     return hub ? hub->send(form) : -1;
 }
 size_t QVServerPair::unsent() const {
-    const HubConnection* hub = cluster_->registered_member();
+    const Cluster::Member* hub = cluster_->registered_member();
     return hub ? hub->unsent() : 0;
 }
-size_t QVServerPair::unsent_messages() {
-    HubConnection* hub = cluster_->registered_member();
-    return hub ? hub->unsent_messages() : 0;
+size_t QVServerPair::unsent_messages(bool ask) {
+    Cluster::Member* hub = cluster_->registered_member();
+    return hub ? hub->unsent_messages(ask) : 0;
 }

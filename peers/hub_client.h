@@ -23,8 +23,9 @@ class TQVBaseConsumer {
 public:
     virtual ~TQVBaseConsumer() = default;
     virtual void OnMessage(_TQVMessage* form) = 0;
-    // The connection to a hub is lost or given up, and so many of the messages sent last don't arrive there:
-    // its system hasn't confirmed them whole. What it has, a hub may still not have read when it died.
+    // The connection to a hub is lost or given up, and it hasn't said that it has read so many of the
+    // messages sent last. Who can't miss any sends these again. After a sudden loss, the hub may have read
+    // some of the last 100 milliseconds.
     virtual void OnLoss(size_t) {}
 };
 
@@ -47,7 +48,8 @@ public:
     bool is_registered() const;         // a hub has confirmed this client
     int send(const _TQVMessage* form);  // 0, or -1 while no hub has
     size_t unsent() const;              // bytes that wait for the network
-    size_t unsent_messages();           // as OnLoss() would tell; those that arrived count a little longer
+    // Messages, as OnLoss() would tell. The hub is asked about ten times a second; `ask`: now, too.
+    size_t unsent_messages(bool ask = false);
 
 private:
     class Cluster;

@@ -200,52 +200,50 @@ TEST_F(HubPair, PausesBeforeItReturnsToAHubThatDroppedIt) {
     EXPECT_EQ(logged_events, (std::vector{4503, 4504, 4502, 4502})) << "each hub's refusal is told once";
 }
 
-// The system takes megabytes for a hub that doesn't read, and after a plain close goes on sending them.
-TEST_F(HubPair, TakesBackWhatTheHubsSystemHasNoRoomFor) {
+TEST_F(HubPair, TakesBackWhatTheHubHasNotRead) {
     const QVMessageOwner form = message_of_type(301);
-    form->lDataLength = 10'000;
-    form->pvData = static_cast<unsigned char*>(calloc(10'000, 1));
-    const size_t count = 1000, size = 4 + pack_hub_message(form.get()).size();
     for (const bool hub_dies : {false, true}) {
         consumer.lost = 0;
         StandInHub hub;
         auto pair = std::make_unique<QVServerPair>(servers(hub.port(), 1).get(), &consumer);
         ASSERT_TRUE(registers(*pair, hub));
-        for (size_t i = 0; i < count; i++) ASSERT_EQ(pair->send(form.get()), 0);
-        size_t arrived = 0;
-        EXPECT_TRUE(poll_until([&] {
-            const size_t before = std::exchange(arrived, hub.unread() / size);
-            return arrived > 0 && arrived == before && arrived + pair->unsent_messages() == count;
-        }));
+        const auto send = [&](int count) {
+            while (count-- > 0) ASSERT_EQ(pair->send(form.get()), 0);
+        };
+        send(300);
+        auto reading = std::async([&] {
+            for (int i = 0; i < 300; i++) hub.read();
+            hub.say_that_all_is_read();
+        });
+        EXPECT_TRUE(poll_until([&] { return pair->unsent_messages() == 0; }));
+        reading.get();
+        send(5);
+        poll_until([&] { return hub.unread() > 0; });
         if (hub_dies) {
             hub.drop();
             EXPECT_TRUE(poll_until([&] { return !pair->is_registered(); }));
         } else {
             pair.reset();
-            for (size_t i = 0; i < arrived; i++) EXPECT_EQ(hub.read().size() + 4, size);
-            EXPECT_TRUE(hub.read().empty());
         }
-        EXPECT_EQ(arrived + consumer.lost, count);
+        EXPECT_EQ(consumer.lost, 5u);
     }
 }
 
-TEST_F(HubPair, TakesNothingBackThatAHubWhichHangsStillGets) {
+// The system takes megabytes for a hub that hangs, and after a plain close goes on sending them.
+TEST_F(HubPair, LeavesLittleToTheSystemOfWhatIsSentAgain) {
     const QVMessageOwner form = message_of_type(301);
-    // The first ones on a connection are confirmed at once, and then the system leaves out some.
-    for (const size_t count : {30, 31, 32, 33}) {
-        consumer.lost = 0;
-        StandInHub hub;
-        auto pair = std::make_unique<QVServerPair>(servers(hub.port(), 1).get(), &consumer);
-        ASSERT_TRUE(registers(*pair, hub));
-        for (size_t i = 0; i < count; i++) {
-            ASSERT_EQ(pair->send(form.get()), 0);
-            poll_until([&] { return pair->unsent() == 0; });
-        }
-        pair.reset();
-        size_t arrived = 0;
-        while (!hub.read().empty()) arrived++;
-        EXPECT_EQ(arrived + consumer.lost, count);
-    }
+    form->lDataLength = 10'000;
+    form->pvData = static_cast<unsigned char*>(calloc(10'000, 1));
+    constexpr size_t count = 1000;
+    StandInHub hub;
+    auto pair = std::make_unique<QVServerPair>(servers(hub.port(), 1).get(), &consumer);
+    ASSERT_TRUE(registers(*pair, hub));
+    for (size_t i = 0; i < count; i++) ASSERT_EQ(pair->send(form.get()), 0);
+    pair.reset();
+    EXPECT_EQ(consumer.lost, count);
+    size_t arrived = 0;
+    while (!hub.read().empty()) arrived++;
+    EXPECT_LT(arrived, count);
 }
 
 TEST_F(HubPair, LeavesAHubThatDoesNotAnswer) {

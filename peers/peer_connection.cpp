@@ -35,7 +35,6 @@ int PeerConnection::open(const CONN_ADDRESS& address, CONN_CREATE how) {
     if (result >= CONN_ERROR_INIT) return result;
     conn_set_keep_alive(handle());
     state_ = State::Connecting;
-    sent_ = 0;
     return 0;
 }
 
@@ -44,8 +43,12 @@ void PeerConnection::close() {
 }
 
 void PeerConnection::close_when_sent() {
-    if (handle_) ConnSetupConnection(handle_, 0, nullptr);  // its events concern nobody from now on
+    silence();
     close(1);
+}
+
+void PeerConnection::silence() {
+    if (handle_) ConnSetupConnection(handle_, 0, nullptr);
 }
 
 void PeerConnection::reset() {
@@ -62,37 +65,13 @@ void PeerConnection::close(int flags) {
 }
 
 bool PeerConnection::send(const void* data, size_t size) {
-    if (!is_connected() || ConnWrite(handle_, data, size, nullptr) >= CONN_ERROR_INIT) return false;
-    sent_ = taken() + waiting();
-    return true;
+    return is_connected() && ConnWrite(handle_, data, size, nullptr) < CONN_ERROR_INIT;
 }
 
 size_t PeerConnection::unsent() const {
-    return is_connected() ? waiting() : 0;
-}
-
-size_t PeerConnection::waiting() const {
     int size = 0;
-    if (handle_) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
+    if (is_connected()) ConnIoCtl(handle_, PORT_GET_OUTPUT_SIZE, &size, sizeof size);
     return static_cast<size_t>(size);
-}
-
-uint64_t PeerConnection::taken() const {
-    const connection* record = handle_ ? conn_find_no_lock(handle()) : nullptr;
-    return record ? record->conn_bytes_sent : 0;
-}
-
-// After a failure the library has dropped what waited, and only the first of these still counts it. Over TLS
-// the first is too small, as the system takes more bytes than a message has.
-uint64_t PeerConnection::unconfirmed() const {
-    const uint64_t not_taken = sent_ - std::min(sent_, taken());
-    return std::max<uint64_t>(not_taken, waiting()) + (handle_ ? conn_unacknowledged(handle()) : 0);
-}
-
-void PeerConnection::await_confirmation() const {
-    constexpr int patience = 60, readable = 1;  // it is readable when the peer has closed it, too
-    for (const int64_t end = g_clock64() + patience; handle_ && conn_unacknowledged(handle());)
-        if (g_clock64() >= end || _ConnScanSocket(handle(), readable, 1, nullptr) != CONN_TIME_PASSED) return;
 }
 
 void PeerConnection::start_timer(int milliseconds) {

@@ -33,15 +33,13 @@ public:
 
     bool send(const void* data, size_t size);  // false unless connected
     size_t unsent() const;                     // bytes that wait for the network
-    // Waits up to 60 ms. The system of a program that hangs takes 40 to confirm what came last.
-    void await_confirmation() const;
-    uint64_t unconfirmed() const;  // bytes that the peer's system may not have; a lost connection still knows
 
     // Polls this one connection for as long as `pending` says, at most so many milliseconds; with 0, once.
     // False when the object was destroyed meanwhile.
     bool serve_while(const std::function<bool()>& pending, int milliseconds);
 
 protected:
+    void silence();  // its events concern nobody from now on
     void start_timer(int milliseconds);  // timed_out() follows, unless the connection is closed before
 
     // The object may be destroyed in any of these. A lost connection keeps its handle until it is closed.
@@ -53,13 +51,10 @@ protected:
 private:
     enum class State { Closed, Connecting, Connected, Lost };
     static int on_event(CONN_EVENT* event);
-    uint64_t taken() const;  // bytes, by the system
-    size_t waiting() const;  // for it
     void close(int flags);
 
     CONN_HANDLE* handle_ = nullptr;
     State state_ = State::Closed;
-    uint64_t sent_ = 0;  // where the last message ends, as the system counts the bytes that it takes
     std::shared_ptr<void> life_ = std::make_shared<char>();  // ends with the object
 };
 

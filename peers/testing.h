@@ -77,9 +77,11 @@ public:
             const std::string head = take(4);
             if (head.empty()) return {};
             if (head[0] != 'p') return take(ntohl(*reinterpret_cast<const uint32_t*>(head.data())));
-            take(2);  // the rest of a keep-alive packet
+            answer(head + take(2));
         }
     }
+    // The client asks behind its last message whether it has been read.
+    void say_that_all_is_read() { answer(take(6)); }
     void write(const std::string& message) {
         const uint32_t size = htonl(static_cast<uint32_t>(message.size()));
         const std::string frame = std::string(reinterpret_cast<const char*>(&size), sizeof size) + message;
@@ -94,6 +96,11 @@ public:
     }
 
 private:
+    void answer(std::string control) {
+        if (control.size() < 6 || control[2] != 'P') return;
+        control[2] = 'p';
+        send(client_, control.data(), control.size(), MSG_NOSIGNAL);
+    }
     std::string take(size_t size) {
         std::string data(size, '\0');
         return recv(client_, data.data(), size, MSG_WAITALL) == static_cast<ssize_t>(size) ? data

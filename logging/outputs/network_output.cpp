@@ -16,12 +16,13 @@ namespace quorvane {
 namespace {
 using std::chrono::steady_clock;
 
-constexpr size_t most_unsent = 256 << 10;   // bytes; then this is the better place to wait
+// Bytes that the hub hasn't read. Then this is the better place for more: one that hangs may read them, too,
+// when another hub has got them.
+constexpr size_t most_unread = 256 << 10;
 constexpr uint64_t most_on_disk = 1 << 30;  // bytes
 constexpr auto time_to_spool = std::chrono::milliseconds(500);
-constexpr auto time_to_confirm = std::chrono::milliseconds(100);  // a system waits, to confirm more at once
-constexpr int tick_time = 1000;                                   // milliseconds
-constexpr int soon = 10;                                          // milliseconds
+constexpr int tick_time = 1000;  // milliseconds
+constexpr int soon = 10;         // milliseconds
 
 // What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
 // and could bring on the next.
@@ -123,22 +124,27 @@ void NetworkOutput::work() {
     if (hub_->is_registered()) see_what_left(hub_->unsent_messages());
     while (now < send_until_ && send_next()) {
     }
+    // Nothing else goes to the hub before it has answered.
+    if (sent_ == block_.size() && (block_file_ || is_ending_)) hub_->unsent_messages(true);
     if (can_spool_ && (waiting_.size() >= WaitingRecords::many || !newest_.empty())) spool();
 
     const bool is_done = block_.empty() && files_->list().empty() && newest_.empty() && waiting_.size() == 0;
-    const bool may_leave = !hub_->is_registered() ||
-                           (now >= send_until_ && (ends_.empty() || now - send_until_ >= time_to_confirm));
+    const bool may_leave = !hub_->is_registered() || now >= send_until_;
     if (is_ending_ && (is_done || may_leave))
         finish();
     else if (next_hubs_ && may_leave)
         connect();
     else if (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered()))
-        soon_ = loop_.after(soon, [this] { work(); });
+        soon_ = loop_.after(is_full() ? 1 : soon, [this] { work(); });
+}
+
+bool NetworkOutput::is_full() const {
+    return sent_ - left_ >= most_unread;
 }
 
 bool NetworkOutput::send_next() {
-    if (!hub_->is_registered() || hub_->unsent() >= most_unsent) return false;
-    if (block_.empty() && !take_block()) return false;
+    if (!hub_->is_registered() || is_full()) return false;
+    if (sent_ == block_.size() && !take_block()) return false;
     std::string_view rest = std::string_view(block_).substr(sent_);
     const auto packed = next_spool_record(rest);
     if (packed && lost_on_disk_ > 0) send_loss_note(*packed);
@@ -160,6 +166,16 @@ void NetworkOutput::see_what_left(size_t unsent) {
 
 // Makes sure that there is something to send, if there is.
 bool NetworkOutput::take_block() {
+    if (!block_.empty()) {  // the hub has still to read some of it
+        if (block_file_ || !newest_.empty()) return false;
+        if (left_ > block_.size() / 2) {
+            block_.erase(0, left_);
+            for (size_t& end : ends_) end -= left_;
+            sent_ -= std::exchange(left_, 0);
+        }
+        block_ += waiting_.take();
+        return sent_ < block_.size();
+    }
     while (!files_->list().empty()) {
         const SpoolFile& oldest = files_->list().front();
         auto records = read_spool_file(oldest.path.c_str());

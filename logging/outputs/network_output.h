@@ -1,6 +1,6 @@
 // Sends a log's records to the hub that its options name, as messages of type 1101. While no hub can be
-// reached they wait, on disk when they are many and also over the end of the process. What the hub's system
-// has confirmed when a connection breaks may be lost, as the protocol has no acknowledgement.
+// reached they wait, on disk when they are many and also over the end of the process. What the hub hasn't
+// said that it has read is sent again after a loss, so that some records may arrive twice.
 #pragma once
 
 #include <deque>
@@ -36,9 +36,10 @@ private:
     void use_folder();
     void OnMessage(_TQVMessage* form) override;
     void OnLoss(size_t unsent) override;  // those are sent again
-    void work();  // sends what the hub takes, and moves to disk what is too much for memory
+    void work();           // sends what the hub takes, and moves to disk what is too much for memory
+    bool is_full() const;  // the hub has to read first
     bool send_next();
-    void see_what_left(size_t unsent);  // so many records that were sent last haven't
+    void see_what_left(size_t unsent);  // so many records that were sent last haven't been read
     bool take_block();
     bool leave_oldest_file();  // when it can't be read; false: try again later
     void drop_block();
@@ -51,11 +52,11 @@ private:
     const std::string application_;
     const int retry_time_;
     std::string hubs_;                              // as text
-    std::shared_ptr<const TLogCluster> next_hubs_;  // once the present one has confirmed what it got
+    std::shared_ptr<const TLogCluster> next_hubs_;  // once the present one has read what it got
     std::unique_ptr<QVServerPair> hub_;
 
     // From the oldest record to the newest: block_, files_, newest_, waiting_.
-    std::string block_;                      // is being sent, and stays until all of it has left
+    std::string block_;                      // is being sent, and stays until the hub has read it
     size_t sent_ = 0;                        // bytes of it that the connection was given
     size_t left_ = 0;                        // bytes of it that need no second attempt
     std::deque<size_t> ends_;                // of the records between these two

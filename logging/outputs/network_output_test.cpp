@@ -70,6 +70,7 @@ TEST_F(NetworkRecords, WaitForTheHubAndKeepTheirOrder) {
     ASSERT_TRUE(hub->admit());
     write(*log, 1, 1);
     expect(*hub, 1, 1);
+    hub->say_that_all_is_read();
 
     hub = nullptr;
     hub = std::make_unique<StandInHub>(port);
@@ -85,6 +86,7 @@ TEST_F(NetworkRecords, WaitForTheHubAndKeepTheirOrder) {
     write(*log, 3001, 3001);
     log->end();
     expect(*hub, 3001, 3001);
+    hub->say_that_all_is_read();
     EXPECT_TRUE(wait_until([&] { return log->has_ended(); }));
     EXPECT_EQ(folder.files().size(), 0u);
 }
@@ -101,7 +103,7 @@ TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
     expect(hub, 1, 60);
 }
 
-TEST_F(NetworkRecords, ThatASilentHubDidNotTakeGoToTheNext) {
+TEST_F(NetworkRecords, ThatASilentHubDoesNotReadGoToTheNext) {
     constexpr int records = 7000;  // more than the system has room for
     for (const bool of_an_earlier_run : {false, true}) {
         StandInHub silent, next;
@@ -112,9 +114,8 @@ TEST_F(NetworkRecords, ThatASilentHubDidNotTakeGoToTheNext) {
         log.reset();
         log = output(next.port());
         ASSERT_TRUE(next.admit());
-        int taken = 0;
-        while (next_event(silent) == taken + 1) taken++;
-        expect(next, taken + 1, records);
+        expect(next, 1, records);
+        next.say_that_all_is_read();
     }
 }
 
@@ -124,6 +125,7 @@ TEST_F(NetworkRecords, GoToAnotherHubWhenTheLogIsToldSo) {
     ASSERT_TRUE(first.admit());
     write(*log, 1, 1);
     expect(first, 1, 1);
+    first.say_that_all_is_read();
     log->configure(options, hub_at(second.port()).get());
     ASSERT_TRUE(second.admit());
     write(*log, 2, 2);
