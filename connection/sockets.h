@@ -249,13 +249,9 @@ int conn_set_nodelay(int sd, int flag);
 // behind a network that is down for as long.
 int conn_set_keep_alive(int sd);
 size_t conn_unacknowledged(int fd);  // bytes that were sent, and that the peer's system hasn't confirmed
-// No more bytes arrive, and the peer's system sees that those it sends from now on don't. What is there can
-// still be read, and output leaves as before.
-void conn_refuse_input(int fd);
 struct ConnArrived {
-    uint64_t bytes, packets;  // since the connection began
-    uint64_t unread;          // of the bytes
-    uint64_t full_packet;     // bytes in one
+    uint64_t bytes;  // since the connection began
+    int unread;      // of these
 };
 ConnArrived conn_arrived(int fd);
 int conn_get_tos(int sd);

@@ -554,7 +554,7 @@ TEST_F(HubTest, WhatClientsHadSentBeforeItEndsOrTurnsBackupArrives) {
     }
 }
 
-// They send elsewhere what their systems say hasn't arrived.
+// They send elsewhere what the hub doesn't say that it has read.
 TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) {
     Agent agent(APP_RUNMODE_PRIMARY);
     end_hub_for(agent.port());
@@ -563,30 +563,71 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
     Client subscriber(port);
     subscriber.send(message(202, {number(14, 500)}));
     subscriber.confirm();
-    const string event = frame(message(500));
-    std::vector<std::unique_ptr<Peer>> senders(100);
-    for (auto& sender : senders) {
-        sender = Peer::connected(port);
-        sender->write(event);
+    struct Sender {
+        std::unique_ptr<Peer> peer;
+        uint32_t sent = 0;
+        void send() {
+            const string event = frame(message(500)) + "p2P" + big_endian(3, 1 << 23 | ++sent);
+            ::send(peer->fd(), event.data(), event.size(), MSG_NOSIGNAL);
+        }
+    };
+    std::vector<Sender> senders(100);
+    for (Sender& sender : senders) {
+        sender.peer = Peer::connected(port);
+        sender.send();
     }
     for (size_t i = 0; i < senders.size(); i++)
         ASSERT_FALSE(subscriber.read().empty()) << "not all are accepted";
 
     agent.ask_for(APP_RUNMODE_BACKUP);
-    size_t sent = 0, unconfirmed = 0;
+    size_t confirmed = 0;
     while (!senders.empty()) {
-        std::erase_if(senders, [&](auto& sender) {
-            pollfd end{sender->fd(), POLLRDHUP, 0};
+        std::erase_if(senders, [&](Sender& sender) {
+            pollfd end{sender.peer->fd(), POLLRDHUP, 0};
             if (poll(&end, 1, 0) == 0) {
-                sent += ::send(sender->fd(), event.data(), event.size(), MSG_NOSIGNAL) > 0;
+                sender.send();
                 return false;
             }
-            unconfirmed += (conn_unacknowledged(sender->fd()) + event.size() - 1) / event.size();
+            const string answers = sender.peer->read_text();
+            confirmed += ByteReader(answers.data() + answers.size() - 2, 2).u16();
             return true;
         });
         std::this_thread::sleep_for(std::chrono::microseconds(500));
     }
-    EXPECT_EQ(subscriber.read_until("").size(), sent - unconfirmed);
+    EXPECT_EQ(subscriber.read_until("").size() + 100, confirmed);
+}
+
+TEST_F(HubTest, KeepsItsClientsWhenItIsSoonPrimaryAgain) {
+    Agent agent(APP_RUNMODE_PRIMARY);
+    end_hub_for(agent.port());
+    start_hub();
+    ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
+    Client subscriber(port), far_sender(port, 180'000);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
+    far_sender.confirm();
+    const string event = message(500, {big_endian(4, 15) + 'B' + big_endian(4, 9000) + string(9000, 'x')});
+    for (int i = 0; i < 50; i++) ASSERT_TRUE(far_sender.send(event));  // so that it takes some seconds
+
+    const auto sender = Peer::connected(port);
+    string answers;
+    const auto gets = [&](const string& answer) {
+        return wait_until([&] {
+            answers += sender->read_text();
+            return answers.ends_with(answer);
+        });
+    };
+    const string mark = "p2P\x80", answer = "p2p\x80";
+    sender->write(mark + big_endian(2, 0));
+    ASSERT_TRUE(gets(answer + big_endian(2, 0))) << "it is accepted";
+    agent.ask_for(APP_RUNMODE_BACKUP);
+    ASSERT_TRUE(hub_says("(backup) mode activated"));
+    sender->write(frame(message(500)) + mark + big_endian(2, 1) + frame(message(500)) + mark +
+                  big_endian(2, 2));
+    EXPECT_TRUE(gets(answer + big_endian(2, 1)));
+    agent.ask_for(APP_RUNMODE_PRIMARY);
+    EXPECT_TRUE(gets(answer + big_endian(2, 2)));
+    for (int i = 0; i < 52; i++) EXPECT_FALSE(subscriber.read().empty());
 }
 
 TEST_F(HubTest, WhatNewClientsHadSentArrivesWhenItIsSoonBackupAgain) {

@@ -1,6 +1,5 @@
 // Helpers for bare sockets, whoever owns them, and for the names of hosts.
 #include <fcntl.h>
-#include <linux/filter.h>
 #include <linux/sockios.h>
 #include <linux/tcp.h>
 #include <netinet/ip.h>
@@ -76,20 +75,13 @@ size_t conn_unacknowledged(int fd) {
     return ioctl(fd, SIOCOUTQ, &size) == 0 ? static_cast<size_t>(size) : 0;
 }
 
-void conn_refuse_input(int fd) {
-    sock_filter headers_only[] = {BPF_STMT(BPF_RET | BPF_K, 1)};  // a header is never cut
-    const sock_fprog filter{1, headers_only};
-    setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
-}
-
 ConnArrived conn_arrived(int fd) {
     int unread = 0;
     tcp_info info{};
     socklen_t size = sizeof info;
     getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size);
     ioctl(fd, SIOCINQ, &unread);
-    return {info.tcpi_bytes_received, info.tcpi_data_segs_in, static_cast<uint64_t>(unread),
-            std::min(info.tcpi_snd_mss, info.tcpi_advmss)};
+    return {info.tcpi_bytes_received, unread};
 }
 
 int conn_get_tos(int sd) {

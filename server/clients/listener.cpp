@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "connection/protocols.h"
 #include "connection/sockets.h"
 #include "foundation/memory/available_memory.h"
 #include "foundation/threads/process_end.h"
@@ -23,15 +24,14 @@ constexpr auto patience_at_end = 1s;  // likewise
 constexpr auto time_for_the_rest = 500ms;
 constexpr auto time_to_take_in = 4s;  // what clients had sent before this server became the backup
 
-// What clients can't take from each other and from the server, however many there are. `brake`: whoever sends
-// most waits for those who read.
-void set_limits(bool brake) {
+// What clients can't take from each other and from the server, however many there are.
+void set_limits() {
     constexpr uint64_t most_output = 512 << 20;
     static const auto output = static_cast<size_t>(std::min(most_output, available_memory() / 2));
     CONNLIB_LIMITS limits = {.message = 16 << 20,
                              .unfinished = output / 2,
                              .output = output,
-                             .brake = brake,
+                             .brake = true,
                              .spare_files = 64,
                              .silent_give_way = true};
     ConnControl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits);
@@ -99,7 +99,7 @@ int CGQVNetListener::create(SharedHost host, SharedApplication application, int 
 int CGQVNetListener::start() {
     if (get_service_status() != G_SERVICE_STOPPED) return -1;
     loop_->call([this] {
-        set_limits(true);
+        set_limits();
         signs_of_life_.emplace(*loop_, _ThreadRegistrationParams_T{"net listener thread", 1, 0});
         ports_.follow(*host_, *application_, backlog_, true);
     });
@@ -129,14 +129,13 @@ void CGQVNetListener::follow(SharedHost host, SharedApplication application) {
 
 bool CGQVNetListener::set_mode(TGWorkMode mode) {
     if (mode_.exchange(mode) == mode) return false;
-    const int change = ++mode_changes_;
     if (loop_ && mode == MODE_BACKUP)
-        loop_->post([this, change] {
-            if (change != mode_changes_) return;
-            take_in_what_was_sent(steady_clock::now() + time_to_take_in);
-            // Whoever came while it was primary in between has sent more since.
-            if (change == mode_changes_) disconnect_clients();
-            set_limits(true);
+        loop_->post([this] {
+            hear_clients_out(steady_clock::now() + time_to_take_in, [this] { return mode_ == MODE_PRIMARY; });
+            if (mode_ == MODE_BACKUP)
+                disconnect_clients();
+            else
+                keep_clients();
         });
     return true;
 }
@@ -154,7 +153,7 @@ void CGQVNetListener::send_own_event(int id, std::string text) {
 void CGQVNetListener::close() {
     const auto latest = end_deadline() + extra_time_to_end - time_of_others;
     ports_.close();
-    take_in_what_was_sent(latest - patience_at_end);
+    hear_clients_out(latest - patience_at_end, [] { return false; });
     disconnect_clients();
 
     size_t left = 0;  // of the clients: those who stand still, or are too slow
@@ -176,34 +175,24 @@ void CGQVNetListener::close() {
     signs_of_life_.reset();
 }
 
-// What clients had sent before they are disconnected still goes to others. Their systems hold the rest of it,
-// and send that in full packets, as fast as there is room here. So whoever sends none of these while all is
-// read has only new messages, as has who sends more than a system holds.
-void CGQVNetListener::take_in_what_was_sent(steady_clock::time_point latest) {
-    constexpr auto moment = 250ms;            // in which a lost packet has come again
-    constexpr uint64_t most_held = 16 << 20;  // bytes
-    struct Sender {
-        CONN_HANDLE* client;
-        uint64_t read, packets, most;
+// What clients had sent before they are disconnected still goes to others. Whoever marks what he sends is
+// read to his next mark, and sends the rest to another hub. What others have sent comes until they pause,
+// since their systems hold some of it.
+void CGQVNetListener::hear_clients_out(steady_clock::time_point latest, const std::function<bool()>& stay) {
+    constexpr auto moment = 250ms;  // in which a lost packet has come again
+    std::unordered_map<CONN_HANDLE*, uint64_t> arrived;
+    const auto somebody_speaks = [&] {
+        bool found = false;
+        for (const auto& [client, proxy] : clients_) {
+            const ConnArrived now = conn_arrived(number_of(client));
+            const bool sends = std::exchange(arrived[client], now.bytes) != now.bytes || now.unread;
+            if (!addp_read_to_mark(number_of(client), true) && sends) found = true;
+        }
+        return found;
     };
-    std::vector<Sender> senders;
-    for (const auto& [client, proxy] : clients_) {
-        const ConnArrived now = conn_arrived(number_of(client));
-        senders.push_back({client, now.bytes - now.unread, now.packets, now.bytes + most_held});
-    }
-    const auto has_sent_all = [this](Sender& sender) {
-        const ConnArrived now = conn_arrived(number_of(sender.client));
-        const uint64_t bytes = now.bytes - std::exchange(sender.read, now.bytes - now.unread);
-        const uint64_t packets = now.packets - std::exchange(sender.packets, now.packets);
-        return !clients_.contains(sender.client) || sender.read >= sender.most ||
-               (!now.unread && bytes <= packets * now.full_packet * 3 / 4);
-    };
-    set_limits(false);  // or what they have sent would wait, and be lost
-    while (!senders.empty() && steady_clock::now() < latest) {
+    while (!stay() && somebody_speaks() && steady_clock::now() < latest)
         for (const auto look = steady_clock::now() + moment; steady_clock::now() < look;)
             ConnPoll(CONN_POLL_ALL, moment / 10ms, nullptr);
-        std::erase_if(senders, has_sent_all);
-    }
 }
 
 // ---- clients --------------------------------------------------------------------------------------------
@@ -276,21 +265,24 @@ void CGQVNetListener::unregisterClientConnection(CONN_HANDLE* connection, int cl
     _traceLow("QV_NET_LISTENER: Client %d has been unregistered.\n", number_of(connection));
 }
 
-// Clients go on sending until they see the end, and send elsewhere only what hasn't arrived here. So nothing
-// may arrive that isn't read.
+// Who were to leave, and needn't now.
+void CGQVNetListener::keep_clients() {
+    std::vector<CONN_HANDLE*> clients;
+    for (const auto& [client, proxy] : clients_) clients.push_back(client);
+    for (CONN_HANDLE* client : clients)  // what they have sent may cost some of them their connection
+        if (clients_.contains(client)) addp_read_to_mark(number_of(client), false);
+}
+
 void CGQVNetListener::disconnect_clients() {
-    std::vector<CONN_HANDLE*> senders;
-    for (const auto& [client, proxy] : clients_) {
-        conn_refuse_input(number_of(client));
-        senders.push_back(client);
-    }
     const auto latest = steady_clock::now() + time_for_the_rest;
-    for (CONN_HANDLE* client : senders)
-        while (clients_.contains(client) && conn_arrived(number_of(client)).unread &&
-               steady_clock::now() < latest &&
-               ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) < CONN_ERROR_INIT) {
-        }
-    while (!clients_.empty()) unregisterClientConnection(clients_.begin()->first, 1);
+    while (!clients_.empty()) {
+        CONN_HANDLE* const client = clients_.begin()->first;
+        const int number = number_of(client);
+        const bool has_more = conn_arrived(number).unread && !addp_read_to_mark(number, true);
+        if (!has_more || steady_clock::now() >= latest ||
+            ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) >= CONN_ERROR_INIT)
+            unregisterClientConnection(client, 2);
+    }
     _traceLow("QV_NET_LISTENER: All clients have been disconnected\n");
 }
 

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <unordered_map>
@@ -40,19 +41,19 @@ public:
 private:
     using CGService::create;
     void close();
-    void take_in_what_was_sent(std::chrono::steady_clock::time_point latest);
 
     int eventsHandler(CONN_EVENT* event);
     int accept(CONN_HANDLE* connection);
     void lose(CONN_EVENT* event);
     void tell_dropped(CONN_HANDLE* connection, const char* fault);
     void unregisterClientConnection(CONN_HANDLE* connection, int closeFlags);
+    void hear_clients_out(std::chrono::steady_clock::time_point latest, const std::function<bool()>& stay);
+    void keep_clients();
     void disconnect_clients();
     void tidy_subscriptions();
 
     std::optional<quorvane::Loop> loop_;
     std::atomic<TGWorkMode> mode_ = MODE_BACKUP;  // until the server knows better
-    std::atomic<int> mode_changes_ = 0;
 
     // The thread's own, like all below.
     SharedHost host_;
