@@ -45,7 +45,7 @@ class AgentLink final : public PeerConnection {
 public:
     bool start(int port, const _CfgApplication& application, int check_interval, TAppRunMode run_mode,
                TAppLiveStatus status, SVKRunModeCallback callback);
-    void say_goodbye();
+    void leave();  // tells the agent that the application ends in order
     void change_status(TAppLiveStatus status);
     void change_port(int port);
     bool is_open() const { return is_open_; }  // any thread
@@ -61,11 +61,14 @@ private:
     void received(const void* data, size_t size) override;
     void lost(const char* reason) override;
 
-    std::atomic<bool> is_open_ = false;
-    int port_ = 0;
-    int check_interval_ = 0;  // seconds
-    Timer retry_;             // runs while the agent is away
-    Timer reports_;           // of the threads that live
+    std::atomic<bool> is_open_ = false;  // the agent has taken the connection
+    bool is_wanted_ = false;             // from start() until leave()
+    int port_ = 0;                       // of the agent that the link leads to, or led to last
+    int next_port_ = 0;                  // where to look for it from now on
+    int64_t connect_end_ = 0;            // by then the agent has accepted us, or it hangs
+    int check_interval_ = 0;             // seconds
+    Timer retry_;                        // runs while the agent is away
+    Timer reports_;                      // of the threads that live
     SVKRunModeCallback callback_ = nullptr;
     PeerReport report_{"control agent", "Stavik"};
 
@@ -77,22 +80,16 @@ private:
     std::string description_;  // packed
 };
 
-// The main thread makes it before, and ends it after, all that use it.
 struct Agent {
     Loop loop{"agent link"};
-    std::unique_ptr<AgentLink> link;
-
-    Agent() {
-        loop.call([this] { link = std::make_unique<AgentLink>(); });
-    }
-    ~Agent() {
-        loop.call([this] {
-            link->say_goodbye();
-            link.reset();
-        });
-    }
+    AgentLink link;
 };
-Agent* agent = nullptr;
+// Never destroyed: any thread may use it at any time, and the callback, which may close the link, can't end
+// the thread that it is on.
+Agent& agent() {
+    static Agent& process_wide = *new Agent;
+    return process_wide;
+}
 
 std::string describe(const _CfgApplication& application, int check_interval) {
     std::string command_line = text(application.commandLine);
@@ -133,9 +130,10 @@ std::string name_of(uid_t user) {
 
 bool AgentLink::start(int port, const _CfgApplication& application, int check_interval, TAppRunMode run_mode,
                       TAppLiveStatus status, SVKRunModeCallback callback) {
-    if (is_connected()) return is_open_;
+    if (is_open_) return true;
     const bool starts = status == ODW_APP_STATUS_INITIALIZING || status == ODW_APP_STATUS_SERVICE_UNAVAILABLE;
-    port_ = port;
+    is_wanted_ = true;
+    next_port_ = port;
     check_interval_ = std::max(check_interval, 1);
     callback_ = callback;
     run_mode_ = run_mode;
@@ -148,14 +146,19 @@ bool AgentLink::start(int port, const _CfgApplication& application, int check_in
         if (port_ >= lowest_port) monitor().report(port_, dbid_);
     });
     connect();
-    const int64_t end = g_clock64() + connect_time;
-    while (!is_open_ && (is_connecting() || is_connected()) && g_clock64() < end)
+    while (!is_open_ && (is_connecting() || is_connected()) && g_clock64() < connect_end_)
         Loop::current()->poll(accept_period);
     return is_open_;
 }
 
-void AgentLink::say_goodbye() {
-    if (tell(SVK_EXIT, {})) serve_while([this] { return unsent() > 0; }, exit_time);
+void AgentLink::leave() {
+    const bool is_told = tell(SVK_EXIT, {});
+    is_open_ = is_wanted_ = false;
+    if (is_told) serve_while([this] { return unsent() > 0; }, exit_time);
+    close();
+    retry_.stop();
+    reports_.stop();
+    report_.closed();
 }
 
 void AgentLink::change_status(TAppLiveStatus status) {
@@ -164,13 +167,16 @@ void AgentLink::change_status(TAppLiveStatus status) {
 }
 
 void AgentLink::change_port(int port) {
-    port_ = port;
-    if (!is_connected()) connect();
+    next_port_ = port;
+    if (is_wanted_ && !is_open_) connect();
 }
 
 void AgentLink::connect() {
     retry_.stop();
+    close();
+    port_ = next_port_;
     if (port_ < lowest_port) return;
+    connect_end_ = g_clock64() + connect_time;
     CONN_ADDRESS agent;
     ConnInitHostPortAddress(&agent, "127.0.0.1", port_);
     CONN_CREATE how{};
@@ -197,12 +203,15 @@ bool AgentLink::tell(TSVKMessage id, Numbers attributes) {
 // makes connections before a process takes them, and only then they have an owner.
 void AgentLink::connected() {
     const std::optional<uid_t> user = user_at_other_end(handle_of(handle()));
-    if (!user)
-        start_timer(accept_period);
-    else if (*user == 0 || *user == geteuid())
+    if (!user) {
+        const bool hangs = g_clock64() >= connect_end_;
+        if (hangs) report_.failed("localhost", port_, "it accepts no connection");
+        start_timer(hangs ? report_period : accept_period);
+    } else if (*user == 0 || *user == geteuid()) {
         enter();
-    else
+    } else {
         lost(("it belongs to the user " + name_of(*user)).c_str());
+    }
 }
 
 void AgentLink::enter() {
@@ -239,15 +248,14 @@ void AgentLink::received(const void* data, size_t size) {
 int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInterval, TAppRunMode runMode,
                      TAppLiveStatus status, SVKRunModeCallback callback, int) {
     if (!application) return 0;
-    if (!agent) agent = new Agent;
     bool is_open = false;
-    agent->loop.call(
-        [&] { is_open = agent->link->start(port, *application, checkInterval, runMode, status, callback); });
+    agent().loop.call(
+        [&] { is_open = agent().link.start(port, *application, checkInterval, runMode, status, callback); });
     return is_open;
 }
 
 int Close_SVKLayer() {
-    delete std::exchange(agent, nullptr);
+    agent().loop.call([] { agent().link.leave(); });
     return 0;
 }
 
@@ -257,9 +265,8 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
         case ODW_APP_STATUS_SERVICE_UNAVAILABLE:
         case ODW_APP_STATUS_SUSPENDING:
         case ODW_APP_STATUS_SUSPENDED:
-            if (!agent) return -1;
-            agent->loop.post([link = agent->link.get(), status] { link->change_status(status); });
-            return agent->link->is_open() ? 0 : -1;
+            agent().loop.post([status] { agent().link.change_status(status); });
+            return agent().link.is_open() ? 0 : -1;
         default:
             return 0;
     }
@@ -267,7 +274,7 @@ int SVKLayer_AppLiveStatusChanged(TAppLiveStatus status) {
 
 int SVKLayer_ChangePort(const char* hostName, int port, int) {
     if (!is_this_host(hostName)) return -1;
-    if (agent) agent->loop.post([link = agent->link.get(), port] { link->change_port(port); });
+    agent().loop.post([port] { agent().link.change_port(port); });
     return 0;
 }
 

@@ -34,7 +34,8 @@ using SVKRunModeCallback = int (*)(int newmode);  // 1: the mode is taken
 // link is tried again every `checkInterval` seconds. Ports below 2000 mean that there is no agent.
 int Open_SVKLayerCfg(int port, const _CfgApplication* application, int checkInterval, TAppRunMode runMode,
                      TAppLiveStatus status, SVKRunModeCallback callback, int reserved);
-int Close_SVKLayer();  // tells the agent that the application ends in order
+// Tells the agent that the application ends in order. The callback may do it, too; none runs afterwards.
+int Close_SVKLayer();
 
 // Any thread. Running, unavailable, suspending and suspended are told, others ignored. -1 while there is no
 // link: it is told later.

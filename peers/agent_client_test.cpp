@@ -69,8 +69,7 @@ protected:
     // Serves the agent meanwhile, which has to take the connection.
     int open(TAppLiveStatus status = ODW_APP_STATUS_INITIALIZING) {
         return polling([&] {
-            return Open_SVKLayerCfg(agent->port(), &application, 1, APP_RUNMODE_PRIMARY, status, take_mode,
-                                    0);
+            return Open_SVKLayerCfg(agent->port(), &application, 1, APP_RUNMODE_PRIMARY, status, take, 0);
         });
     }
     static int polling(const std::function<int()>& call) {
@@ -92,6 +91,7 @@ protected:
     }
 
     _CfgApplication application{};
+    SVKRunModeCallback take = take_mode;
     std::unique_ptr<StandInAgent> agent;
     CONN_HANDLE* connection = nullptr;
     std::vector<MessageOwner> heard;
@@ -207,6 +207,38 @@ TEST_F(AgentClient, FindsAnAgentThatGetsAPortLater) {
     EXPECT_EQ(SVKLayer_ChangePort("192.0.2.1", port, 0), -1) << "not this host";
     EXPECT_EQ(SVKLayer_ChangePort("localhost", port, 0), 0);
     EXPECT_THAT(numbers(next(), {}), ElementsAre(SVK_REGISTER));
+}
+
+TEST_F(AgentClient, LooksElsewhereForAnAgentThatHangs) {
+    const auto hangs = Peer::listening();
+    EXPECT_EQ(Open_SVKLayerCfg(hangs->port(), &application, 10, APP_RUNMODE_PRIMARY, ODW_APP_STATUS_RUNNING,
+                               take_mode, 0),
+              0);
+    EXPECT_EQ(SVKLayer_ChangePort("localhost", agent->port(), 0), 0);
+    EXPECT_THAT(numbers(next(), {}), ElementsAre(SVK_REGISTER));
+}
+
+TEST_F(AgentClient, ShowsSignsOfLifeToTheAgentThatItIsConnectedTo) {
+    const StandInAgent other;
+    int reports = 0;
+    agent->on_heartbeats = [&](std::string_view) { reports++; };
+    const _ThreadRegistrationParams_T params{"main", 1, 0};
+    EXPECT_EQ(SVKLayer_ThreadMonitoring_Register(&params), 0);
+    ASSERT_EQ(open(), 1);
+    EXPECT_EQ(SVKLayer_ChangePort("localhost", other.port(), 0), 0);
+    EXPECT_TRUE(poll_until([&] { return reports >= 2; })) << "one may have been on its way";
+    EXPECT_EQ(SVKLayer_ThreadMonitoring_UnRegister(), 0);
+}
+
+// As one does that is told to exit.
+TEST_F(AgentClient, ClosesTheLinkFromItsCallback) {
+    take = [](int) { return Close_SVKLayer(); };
+    for (int times = 0; times < 2; times++) {
+        ASSERT_EQ(open(), 1);
+        EXPECT_THAT(numbers(next(), {}), ElementsAre(SVK_REGISTER));
+        agent->ask(connection, SVK_SET_RUN_MODE, APP_RUNMODE_EXIT);
+        EXPECT_THAT(numbers(next(), {}), ElementsAre(SVK_EXIT));
+    }
 }
 
 TEST_F(AgentClient, ReportsTheThreadsThatRegistered) {

@@ -31,4 +31,9 @@ void PeerReport::failed(const char* host, int port, const char* reason) {
     if (*reason && told_.insert(reason).second) logMessageL(4502, kind_, name_.c_str(), host, port, reason);
 }
 
+void PeerReport::closed() {
+    proof_.stop();
+    is_told_connected_ = false;
+}
+
 }  // namespace quorvane

@@ -17,6 +17,7 @@ public:
 
     void connected(const char* host, int port);
     void failed(const char* host, int port, const char* reason);  // to connect, or to stay so
+    void closed();                                                // by ourselves, which needs no word
 
 private:
     void tell_connected(const char* host, int port);
