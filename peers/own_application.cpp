@@ -1,0 +1,102 @@
+#include "peers/own_application.h"
+
+#include <cstdlib>
+
+#include "configuration/cfgobject.h"
+#include "configuration/cfgoper.h"
+#include "connection/connlib.h"
+#include "connection/failures.h"
+#include "connection/locks.h"
+#include "connection/properties.h"
+#include "connection/sockets.h"
+#include "foundation/containers/support_list.h"
+#include "foundation/lists/kvlist.h"
+
+namespace quorvane {
+
+namespace {
+
+constexpr int pause_time = 1000;  // milliseconds until Kestrin is tried again
+OwnApplication* receiver = nullptr;
+
+std::string reason_of(unsigned long error) {
+    int type = 0;
+    ConfGetErrorInfo(error, &type, nullptr, nullptr);
+    return type == ZUVIzaverNotFound ? ConnLastFailure().reason : ConfGetErrorDesc(type);
+}
+
+}  // namespace
+
+OwnApplication::OwnApplication(const _TGStartupInfo& start, int type)
+    : name_(start.szKestrinAppName), parameters_(XKVListCreate()) {
+    receiver = this;
+    conn_cfg_configure_client(start.argc, start.argv, parameters_.get());
+    XKVList* login = XKVListCreateList(parameters_.get(), "kestrin");
+    XKVListAddString(login, "app-name", name_.c_str());
+    XKVListAddInt(login, "app-type", type);
+    address_ = other_ = {start.szKestrinHost, std::to_string(start.iKestrinPort)};
+    follow();
+}
+
+OwnApplication::~OwnApplication() {
+    ConfCloseServer(connection_);
+    receiver = nullptr;
+}
+
+void OwnApplication::follow() {
+    const int64_t begin = g_clock64();
+    unsigned long error = connection_ ? 0 : connect();
+    if (!error) error = read();
+    const int waited = static_cast<int>(g_clock64() - begin);
+    if (error) lose(error, pause_time + 9 * waited);
+}
+
+unsigned long OwnApplication::connect() {
+    XKVListReplaceString(parameters_.get(), "host", address_.host.c_str());
+    XKVListReplaceString(parameters_.get(), "port", address_.port.c_str());
+    unsigned long error = 0;
+    const int opened = ConfOpenServerX(0, parameters_.get(), &error);
+    if (opened < 1) return error;
+    connection_ = opened;
+    report_.connected(address_.host.c_str(), std::atoi(address_.port.c_str()));
+
+    const char *host = "", *port = "";
+    ConfGetNextConnectionInfo(connection_, &host, &port);
+    if (const Address next{host, port}; next != address_) other_ = next;  // a backup names no other
+
+    ConfSetDispatchFunction(connection_, [](_CfgEvent* event) { receiver->take(*event); });
+    conn_set_input_handler(connection_, ConfDispatch);
+    ConfRegisterObjectType(connection_, CFGApplication, 0, &error);  // first, so that no change is missed
+    return error;
+}
+
+unsigned long OwnApplication::read() {
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddString(filter.get(), "name", name_.c_str());
+    LIST found{};
+    unsigned long error = 0;
+    ConfGetObjectInfo(connection_, CFGApplication, filter.get(), &error, &found);
+    if (error) return error;
+    if (!found.pNodeHead) return CFGObjectNotFound;
+    for (const NODE* node = found.pNodeHead; node; node = node->pNodeNext)  // the only one of that name
+        object_.reset(static_cast<_CfgApplication*>(node->pObject));
+    ListRemoveAllNodes(&found);
+    on_change_();
+    return 0;
+}
+
+void OwnApplication::take(const _CfgEvent& event) {
+    if (event.cfgEventType == CFGServerDisconnected) return lose(event.cfgErrorCode, pause_time);
+    if (event.cfgEventType != CFGObjectInfoChanged || event.cfgObjectType != CFGApplication) return;
+    const auto* change = static_cast<const CfgDeltaApplication*>(event.cfgObject);
+    if (object_ && change->deltaApplication->DBID == object_->DBID) follow();
+}
+
+void OwnApplication::lose(unsigned long error, int pause) {
+    report_.failed(address_.host.c_str(), std::atoi(address_.port.c_str()), reason_of(error).c_str());
+    ConfCloseServer(std::exchange(connection_, 0));
+    std::swap(address_, other_);
+    retry_ = Loop::after(pause, [this] { follow(); });
+}
+
+}  // namespace quorvane

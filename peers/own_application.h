@@ -1,0 +1,62 @@
+// The application's own object at Kestrin, the configuration service, with its options. It follows all
+// changes, also after Kestrin has restarted or its backup has taken over. While it looks for one that hangs,
+// its thread stands still: ten seconds at a time, and a tenth of the time at most.
+//
+// A program has one at a time, on the thread that polls the connection library, and before its ConnCleanup.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "configuration/cfglib.h"
+#include "connection/loop.h"
+#include "foundation/lists/xkvlist.h"
+#include "peers/peer_report.h"
+#include "peers/startup.h"
+
+struct _CfgEvent;
+
+namespace quorvane {
+
+class OwnApplication {
+public:
+    // Connects as the command line says, and reads the object, which has that type.
+    OwnApplication(const _TGStartupInfo& start, int type);
+    ~OwnApplication();
+    OwnApplication(const OwnApplication&) = delete;
+    OwnApplication& operator=(const OwnApplication&) = delete;
+
+    // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
+    const _CfgApplication* get() const { return object_.get(); }
+    void on_change(std::function<void()> function) { on_change_ = std::move(function); }  // runs in a poll
+
+    int connection() const { return connection_; }  // for configuration/cfgoper.h; 0 while there is none
+
+private:
+    struct Free {
+        void operator()(_CfgApplication* object) const { ConfFreeObject(CFGApplication, object, 0); }
+    };
+    struct Address {
+        std::string host, port;
+        bool operator==(const Address&) const = default;
+    };
+
+    void follow();            // connects, unless it is connected, and reads the object
+    unsigned long connect();  // an error word, or 0, as the next one
+    unsigned long read();
+    void take(const _CfgEvent& event);
+    void lose(unsigned long error, int pause);
+
+    const std::string name_;
+    const XKVListOwner parameters_;  // of the connection
+    Address address_, other_;        // of the pair; the same when there is one
+    int connection_ = 0;
+    Timer retry_;
+    PeerReport report_{"configuration service", "Kestrin"};
+    std::unique_ptr<_CfgApplication, Free> object_;
+    std::function<void()> on_change_ = [] {};
+};
+
+}  // namespace quorvane

@@ -1,0 +1,98 @@
+#include "peers/own_application.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "configuration/cfgoper.h"
+#include "configuration/scripted_kestrin.h"
+#include "connection/testing/polling.h"
+
+namespace {
+
+struct OwnApplicationTest : testing::Test {
+    OwnApplicationTest() { ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr); }
+    ~OwnApplicationTest() override { ConnCleanup(nullptr); }
+
+    static Owned<CfgApplication> application(unsigned long dbid, const std::string& version) {
+        Owned<CfgApplication> made(ConfAllocObject(CFGApplication, 0));
+        made->DBID = dbid;
+        made->version = StringCreate(version.c_str());
+        return made;
+    }
+    // What Kestrin has from now on, also while it answers.
+    static void put(ScriptedKestrin& kestrin, const std::string& version) {
+        kestrin.before_answers([&kestrin, version](const cfg_message&) {
+            kestrin.objects[{CFGApplication, 104}] = application(104, version);
+            return true;
+        });
+    }
+    static void change(ScriptedKestrin& kestrin, const std::string& version) {
+        put(kestrin, version);
+        void* delta = nullptr;
+        ConfDiffObject(CFGApplication, application(104, "").get(), application(104, version).get(), &delta);
+        kestrin.send(kestrin.change(CFGApplication, 11, delta));
+        ConfFreeObject(CFGApplication, delta, 1);
+    }
+    // It heard of a change that brought this version.
+    bool comes_to(const std::string& version) {
+        return poll_until([&] { return heard == version; });
+    }
+    std::unique_ptr<OwnApplication> open(const ScriptedKestrin& kestrin) {
+        std::string arguments[] = {"example", "-host", "127.0.0.1", "-port", kestrin.port, "-app", "Example"};
+        char* argv[std::size(arguments)];
+        for (size_t i = 0; i < std::size(arguments); i++) argv[i] = arguments[i].data();
+        _TGStartupInfo start{};
+        std::snprintf(start.szKestrinHost, sizeof start.szKestrinHost, "127.0.0.1");
+        std::snprintf(start.szKestrinAppName, sizeof start.szKestrinAppName, "Example");
+        start.iKestrinPort = std::atoi(kestrin.port.c_str());
+        start.argc = std::size(arguments);
+        start.argv = argv;
+        auto own = std::make_unique<OwnApplication>(start, 1);
+        own->on_change([this, &own = *own] { heard = own.get()->version; });
+        return own;
+    }
+
+    std::string heard;
+};
+
+TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
+    ScriptedKestrin kestrin;
+    const auto own = open(kestrin);
+    EXPECT_EQ(own->get(), nullptr) << "not known yet";
+    put(kestrin, "1");
+    EXPECT_TRUE(comes_to("1"));
+    EXPECT_EQ(ConfGetKestrinDBID(own->connection(), nullptr), 100u);
+    change(kestrin, "2");
+    EXPECT_TRUE(comes_to("2"));
+    put(kestrin, "3");
+    kestrin.cut();
+    EXPECT_TRUE(comes_to("3"));
+    change(kestrin, "4");
+    EXPECT_TRUE(comes_to("4"));
+}
+
+TEST_F(OwnApplicationTest, GoesToTheOtherKestrinOfAPair) {
+    auto first = std::make_unique<ScriptedKestrin>();
+    ScriptedKestrin second;
+    Owned<CfgApplication> backup = application(90, "");
+    backup->serverInfo->hostDBID = 201;
+    backup->serverInfo->port = StringCreate(second.port.c_str());
+    Owned<CfgHost> host(ConfAllocObject(CFGHost, 0));
+    host->DBID = 201;
+    host->name = StringCreate("127.0.0.1");
+    first->backup = 90;
+    first->objects[{CFGApplication, 90}] = std::move(backup);
+    first->objects[{CFGHost, 201}] = std::move(host);
+    put(*first, "1");
+    const auto own = open(*first);
+    ASSERT_TRUE(own->get());
+    EXPECT_STREQ(own->get()->version, "1");
+    put(second, "2");
+    first.reset();
+    EXPECT_TRUE(comes_to("2"));
+}
+
+}  // namespace
