@@ -134,7 +134,7 @@ void NetworkOutput::work() {
         finish();
     else if (next_hubs_ && may_leave)
         connect();
-    else if (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered()))
+    else if (!soon_.is_running() && (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered())))
         soon_ = loop_.after(is_full() ? 1 : soon, [this] { work(); });
 }
 
@@ -168,6 +168,7 @@ void NetworkOutput::see_what_left(size_t unsent) {
 bool NetworkOutput::take_block() {
     if (!block_.empty()) {  // the hub has still to read some of it
         if (block_file_ || !newest_.empty()) return false;
+        if (soon_.is_running()) return false;  // a hundred at once cost the hub little more than one
         if (left_ > block_.size() / 2) {
             block_.erase(0, left_);
             for (size_t& end : ends_) end -= left_;
