@@ -76,6 +76,33 @@ protected:
     bool stores_slowly = false;
 };
 
+size_t turns_in_a_second(size_t used) {
+    const quorvane::Room room{output, used};
+    quorvane::Brake brake;
+    for (int fd = 0; fd < 10'000; ++fd) brake.hold({fd, 0});
+    size_t turns = 0;
+    for (int64_t now = 0; now < 1000; ++now) turns += brake.begin_pass(now, room, true).size();
+    return turns;
+}
+
+TEST(Brake, GivesFewerTurnsTheLessRoomThereIsButNeverNone) {
+    const size_t most = turns_in_a_second(output * 9 / 10), few = turns_in_a_second(output * 98 / 100);
+    EXPECT_GT(most, few);
+    EXPECT_GT(few, turns_in_a_second(output));
+    EXPECT_GT(turns_in_a_second(output), 0u);
+}
+
+TEST(Brake, HoldsWhoSendsMuchAtOnceOrInManyPieces) {
+    quorvane::Brake brake;
+    brake.begin_pass(0, {output, output * 9 / 10}, true);
+    quorvane::Pace little, much;
+    little.add(300, 0);
+    for (int i = 0; i < 1000; ++i) much.add(300, 0);
+    EXPECT_FALSE(brake.has_to_wait(little, false));
+    EXPECT_TRUE(brake.has_to_wait(little, true));
+    EXPECT_TRUE(brake.has_to_wait(much, false));
+}
+
 TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     Reader &first = join_as_reader(), &second = join_as_reader(), &slow = join_as_reader();
     const Reader& stuck = join_as_reader();
@@ -94,6 +121,31 @@ TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     EXPECT_EQ(heard[second.handle].failure.perr, 0);
     EXPECT_EQ(heard[slow.handle].failure.perr, CONN_ERROR_TOO_SLOW);
     EXPECT_EQ(heard[stuck.handle].failure.perr, CONN_ERROR_TOO_SLOW);
+}
+
+// He has next to nothing to give back when he goes.
+TEST_F(Bursts, ReachWhoReadsBesideOneWhoHangsAndGetsLittle) {
+    const auto peer = join();
+    CONN_HANDLE* const hung = accepted;
+    const std::string little(15'000, 'x');
+    EXPECT_TRUE(poll_until([&] {
+        int waits = 0;
+        ConnIoCtl(hung, PORT_GET_OUTPUT_SIZE, &waits, sizeof waits);
+        if (!waits) ConnWrite(hung, little.data(), little.size(), nullptr);
+        return waits > 0;
+    }));
+    Reader& reader = join_as_reader();
+    Sender sender{join(), ""};
+    while (sender.unsent.size() < 2 * output) sender.unsent += frame(little);
+    const size_t all = sender.unsent.size();
+    EXPECT_TRUE(poll_until([&] {
+        sender.send();
+        const bool is_hung_gone = heard[hung].failure.perr;
+        if (reader.read < 4'000'000 || is_hung_gone) reader.read += reader.peer->read(1 << 20);
+        return reader.read == all || heard[reader.handle].failure.perr;
+    }));
+    EXPECT_EQ(heard[reader.handle].failure.perr, 0);
+    EXPECT_EQ(heard[hung].failure.perr, CONN_ERROR_TOO_SLOW);
 }
 
 TEST_F(Bursts, OfSmallPiecesReachWhoReads) {

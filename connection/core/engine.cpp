@@ -163,7 +163,7 @@ int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
 int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
-    brake.begin_pass();
+    resume_senders();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
         busy = untold.go_on_inside(scan);

@@ -16,6 +16,7 @@
 #include "connection/core/port_scan.h"
 #include "connection/core/readings.h"
 #include "connection/core/sleepers.h"
+#include "connection/core/slow_readers.h"
 #include "connection/core/strangers.h"
 #include "connection/events/callback_waits.h"
 #include "connection/events/waiting_events.h"
@@ -82,7 +83,8 @@ public:
     CONNLIB_LIMITS limits;
     Strangers strangers{*this};
     AddressLookups lookups{*this};
-    Brake brake{*this};
+    Brake brake;
+    SlowReaders slow_readers;
     int behind = 0;         // connections whose peers don't take all that they are sent
     size_t held_input = 0;  // bytes of messages that have not arrived to their end
     CONNLIB_STATISTICS stat{};
@@ -112,8 +114,12 @@ private:
     template <class Packets, class Each>
     int write_all(CONN_HANDLE* const* handles, int count, Packets make_packets, Each send_messages);
     void write_outputs();
+    Room room() const;
+    void resume_senders();
     void keep_limits();
+    std::vector<Reader> readers() const;
     bool fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error);
+    static void fail(ConnectionPort& port, int result, int error);
 
     // callbacks.cpp
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const;

@@ -244,6 +244,15 @@ void FDPort::input_taken(size_t size) {
     sent_.add(size, lib().brake.clock());
 }
 
+void FDPort::end_turn(bool is_full) {
+    Brake& brake = lib().brake;
+    if (is_paused(HELD_BACK) || !brake.has_to_wait(sent_, is_full)) return;
+    pause_input(HELD_BACK);
+    if (brake.hold(lib().id_of(fd()))) lib().wake();
+    // Its own polls may stand far behind in what waits.
+    if (ConnProtocol* protocol = connection().protocol()) protocol->show_life();
+}
+
 void FDPort::output_taken(size_t size) {
     connection().count_sent(size);
     if (!size) return;
@@ -305,7 +314,9 @@ int FDPort::Control(int command, void* arg, int size) {
         case PORT_GO_ON:
             return CONN_SUCCESS;
         case CONNLIB_HOLD_SENDER:
-            lib().brake.application_is_behind(*this);
+            if (!lib().limits.brake) return CONN_SUCCESS;
+            lib().brake.application_is_behind();
+            give_turn();
             return CONN_SUCCESS;
         case PORT_CHECK_EXPIRATION:
             expiration_.expired();

@@ -5,7 +5,8 @@
 #include <string>
 #include <utility>
 
-#include "connection/core/brake.h"
+#include "connection/core/pace.h"
+#include "connection/core/poller.h"
 #include "connection/core/port.h"
 #include "connection/transport/output.h"
 
@@ -74,8 +75,7 @@ public:
     void resume_input(Pause why);
     bool is_paused(Pause why) const { return pauses_ & why; }
     void give_turn() { has_turn_ = true; }        // see brake.h
-    const Pace& taken() const { return taken_; }  // by the peer, as what it sent
-    const Pace& sent() const { return sent_; }
+    const Pace& taken() const { return taken_; }  // by the peer
     int64_t last_taken() const { return last_taken_; }
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }
@@ -114,6 +114,8 @@ protected:
     void output_left();              // all of it: raises event 5
     void check_expiration();
     bool takes_turn() { return std::exchange(has_turn_, false); }
+    // It may have to wait for the next. To be called last: it may be closed when this returns.
+    void end_turn(bool is_full);
 
     std::shared_ptr<Descriptor> descriptor_;
     std::string put_back_;
@@ -137,7 +139,7 @@ private:
     int low_water_ = 0;
     int64_t waits_since_ = 0;  // output, for the peer
     int64_t last_taken_ = 0;   // when output last left, or began to wait if that was later
-    Pace taken_, sent_;
+    Pace taken_, sent_;        // by the peer
     const int send_timeout_ = conn_get_max_timeout();  // seconds
     PortTimer expiration_;
 };

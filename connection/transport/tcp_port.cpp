@@ -337,7 +337,7 @@ void FDTCPPort::read(int events) {
             const Reading here(*this, blocks.take(begun + static_cast<size_t>(size), lib().now));
             notify(CONN_EVENT_INPUT, room.data(), begun + static_cast<size_t>(size));
         }
-        if (is_turn && in_use()) lib().brake.end_turn(*this, static_cast<size_t>(size) == most);
+        if (is_turn && in_use()) end_turn(static_cast<size_t>(size) == most);
         return;
     }
     const int error = size < 0 ? errno : 0;

@@ -118,6 +118,20 @@ void ConnLib::write_outputs() {
 
 // ---- the memory of all --------------------------------------------------------------------------
 
+// Without a brake, nobody waits for it. Long messages that have arrived in part become output soon.
+Room ConnLib::room() const {
+    return limits.brake ? Room{limits.output, output_blocks.size() + held_input} : Room{};
+}
+
+void ConnLib::resume_senders() {
+    for (const DescriptorId each : brake.begin_pass(now, room(), slow_readers.is_one_waited_for())) {
+        const Visit port = find(each);
+        if (!port) continue;
+        if (brake.is_in_turns()) port->transport().give_turn();
+        port->transport().resume_input(FDPort::HELD_BACK);
+    }
+}
+
 // Only the end of those who have waited longest gives memory back: the newer blocks are held by all. When
 // there are many of them, the others get their turn in between.
 void ConnLib::keep_limits() {
@@ -128,13 +142,29 @@ void ConnLib::keep_limits() {
     const auto unfinished = [](ConnectionPort& port) {
         return port.protocol() ? port.protocol()->held_since() : INT64_MAX;
     };
-    for (int i = 0; i < most && output_blocks.size() > limits.output; ++i) {
-        if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
-        brake.someone_left();
+    for (int i = 0; i < most; ++i) {
+        const auto slow = slow_readers.who_goes(room(), brake.clock(), [this] { return readers(); });
+        if (!slow) break;
+        fail(*find(*slow), CONN_ERROR_TOO_SLOW, 0);
     }
+    for (int i = 0; i < most && output_blocks.size() > limits.output; ++i)
+        if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
     for (int i = 0; i < most && held_input > limits.unfinished; ++i)
         if (!fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) break;
-    brake.look();
+}
+
+std::vector<Reader> ConnLib::readers() const {
+    std::vector<Reader> all;
+    for (const Slot& each : table_) {
+        if (!each.port) continue;
+        const FDPort& transport = each.port->transport();
+        const int64_t waits =
+            transport.output_size() ? std::max<int64_t>(now - transport.oldest_output(), 1) : 0;
+        const uint64_t pace = transport.taken().best(brake.clock());
+        if ((waits || pace) && transport.GetState() != PORT_STATE_ERROR)
+            all.push_back({{each.port->handle, each.generation}, pace, waits});
+    }
+    return all;
 }
 
 bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error) {
@@ -148,12 +178,15 @@ bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int err
         }
     }
     if (!oldest) return false;
-    const Visit port(std::move(oldest));
-    port->RaiseException(result, error, nullptr);
-    // At once, also when the application doesn't close it or somebody is inside.
-    port->transport().drop_output();
-    if (port->protocol()) port->protocol()->drop_input();
+    fail(*Visit(std::move(oldest)), result, error);
     return true;
+}
+
+void ConnLib::fail(ConnectionPort& port, int result, int error) {
+    port.RaiseException(result, error, nullptr);
+    // At once, also when the application doesn't close it or somebody is inside.
+    port.transport().drop_output();
+    if (port.protocol()) port.protocol()->drop_input();
 }
 
 }  // namespace quorvane
