@@ -46,8 +46,9 @@ Brake::Share Brake::share(bool has_turn) const {
     return is_on_ ? Share{std::min(share_, first_turn), true} : Share{share_, false};
 }
 
+// Thousands who send little each can fill the room, too: then less is much.
 bool Brake::has_to_wait(const Pace& sent, bool is_full) const {
-    return is_full || sent.lately(clock_) > room_.left() / part_of_room;
+    return is_full || sent.lately(clock_) > room_.left() / part_of_room * turns() / most_turns;
 }
 
 bool Brake::hold(DescriptorId sender) {

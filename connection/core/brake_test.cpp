@@ -103,6 +103,27 @@ TEST(Brake, HoldsWhoSendsMuchAtOnceOrInManyPieces) {
     EXPECT_TRUE(brake.has_to_wait(much, false));
 }
 
+// Each of them sends 12 KB a second, and a reader takes 10 MB of all that.
+TEST(Brake, LeavesRoomWhenThousandsSendLittle) {
+    quorvane::Room room{512'000'000, 440'000'000};
+    quorvane::Brake brake;
+    std::vector<quorvane::Pace> sent(5000);
+    std::vector<bool> waits(sent.size());
+    for (int64_t now = 0; now < 20'000 && room.left(); now += 25) {
+        for (const quorvane::DescriptorId next : brake.begin_pass(now, room, true))
+            waits[static_cast<size_t>(next.fd)] = false;
+        for (size_t i = 0; i < sent.size(); ++i) {
+            if (waits[i]) continue;
+            sent[i].add(300, brake.clock());
+            room.used += 300;
+            waits[i] = brake.has_to_wait(sent[i], false);
+            if (waits[i]) brake.hold({static_cast<int>(i), 0});
+        }
+        room.used -= 250'000;
+    }
+    EXPECT_GT(room.left(), 0u);
+}
+
 TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     Reader &first = join_as_reader(), &second = join_as_reader(), &slow = join_as_reader();
     const Reader& stuck = join_as_reader();
