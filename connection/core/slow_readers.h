@@ -26,8 +26,8 @@ struct Reader {
 
 class SlowReaders {
 public:
-    // Looks at all readers only now and then, and while room is scarce. Milliseconds, by a clock that stands
-    // still while nobody polls.
+    // Nothing: nobody, for now. Asks for all readers only now and then, while room is scarce. Milliseconds,
+    // by a clock that stands still while nobody polls.
     std::optional<DescriptorId> who_goes(const Room& room, int64_t now,
                                          const std::function<std::vector<Reader>()>& all_readers);
     bool is_one_waited_for() const { return is_one_waited_for_; }
