@@ -2,6 +2,7 @@
 #include <map>
 #include <sstream>
 
+#include "connection/connlib.h"
 #include "standins/database_clients/exchanges.h"
 
 namespace {
@@ -22,6 +23,16 @@ TEST(Db2Worker, AnswersLargeObjectsProceduresAndArrays) {
 
 TEST(Db2Worker, TellsFailuresAsFailures) {
     expect_honest_failures("'08S01'");
+}
+
+TEST(Db2Worker, LeavesWhenItIsToldToThoughItsDatabaseIsLost) {
+    HubSide hub(WORKER);
+    hub.program->signal(SIGSTOP);  // so that it finds both
+    hub.send("select 1");          // without a database
+    hub.send({MSG_DISCONNECTED});
+    ConnPoll(CONN_POLL_ALL, 0, nullptr);
+    hub.program->signal(SIGCONT);
+    EXPECT_EQ(hub.program->exit_code(30'000), 0);
 }
 
 // Without automatic commits a client is in a transaction before it begins one. What has succeeded since a

@@ -157,13 +157,14 @@ void Worker::finish() {
     if (database_.GetLostDbFlag() && !ended_) fnSendLostDB();
 }
 
-// What still waits is lost with the database. The hub then gives this worker up.
+// What still waits is lost with the database, but for the word to leave. The hub then gives this worker up.
 void Worker::fnSendLostDB() {
     flushlog();
     collect(requests_);
     request_id_ = -1;
     for (; !requests_.empty(); requests_.pop_front()) {
         if (!requests_.front()) continue;
+        if (requests_.front()->msg_id == MSG_DISCONNECTED) break;
         request_id_ = static_cast<int>(msg_get_int_attrib_value(requests_.front().get(), IATR_REQUESTID));
         if (request_id_ > 0) reply(MSG_CONNLOST, DBM_LOSTDB, "Dravel losted connection from SQLServer");
     }
