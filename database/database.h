@@ -96,8 +96,9 @@ struct DOPENSERVERPARAM {
 };
 
 int DOpenServerX(const DOPENSERVERPARAM* how);  // a handle, 0 to 1023; copies what it needs
-// Sends what was asked. A handle has to be closed after a loss or a failed open, too, except a remote one
-// without DB_KEEP_HANDLE: after MSG_DISCONNECTED its number is free, and may be another's by now.
+// Sends what was asked, but drops it while the database isn't open yet. A handle has to be closed after a
+// loss or a failed open, too, except a remote one without DB_KEEP_HANDLE: once MSG_DISCONNECTED was told, by
+// an event or as the msgID of a result, its number is free, and may be another's by now.
 int DCloseServer(int handle);
 int DGetSocket(int handle);
 int DSetDispatchFunction(int handle, DDispatchFunction callback);

@@ -138,7 +138,7 @@ void quorvane::close_handle(Handle& handle) {
 
 void quorvane::end_connection(Handle& handle) {
     if (!handle.is_open) return;
-    if (handle.is_remote() && !(handle.flags & DB_KEEP_HANDLE))
+    if (handle.closes_itself())
         close_handle(handle);
     else
         handle.link.reset();

@@ -70,6 +70,8 @@ struct Handle : std::enable_shared_from_this<Handle> {
     WaitingCall* call = nullptr;
 
     bool is_remote() const { return !(mode & (DB_SYNC_THREAD | DB_ASYNC_THREAD)); }
+    // Once the application has heard of the end of its connection, its number is free.
+    bool closes_itself() const { return is_remote() && !(flags & DB_KEEP_HANDLE); }
 };
 
 // ---- errors ---------------------------------------------------------------------------------------------
@@ -91,7 +93,7 @@ HandleOwner find_handle(int number, int modes, int least_version = 0);
 HandleOwner find_handle_of_socket(int socket);
 std::vector<HandleOwner> open_handles();
 void close_handle(Handle& handle);
-void end_connection(Handle& handle);  // and a remote handle with it, unless that is to be kept
+void end_connection(Handle& handle);  // and a handle with it that closes itself
 
 DatabaseServer* own_server();  // null unless DInitTarnwickThread was called
 

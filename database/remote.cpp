@@ -139,7 +139,8 @@ void TarnwickLink::tell_loss() {
     const HandleOwner handle = handle_.shared_from_this();
     fail(*handle, database_error::DBLSocketException,
          "Client: exception on socket '%d', closing connection... (%s)", number(), reason->c_str());
-    if (handle->mode & asynchronous) dispatch_own_event(handle, MSG_DISCONNECTED);
+    if (!(handle->mode & asynchronous)) return handle->link.reset();  // this call tells, or the next one
+    dispatch_own_event(handle, MSG_DISCONNECTED);
     end_connection(*handle);
 }
 

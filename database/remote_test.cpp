@@ -173,16 +173,47 @@ TEST_F(DatabaseTest, GivesUpAServerThatIsSilentWhenItsTimeIsOver) {
 // The end of a connection comes after the replies that it still brought, whoever waits for them.
 TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {
     DStopTarnwickThread(1);
-    for (const int flags : {0, int(DB_DISPATCH_AT_ONCE)}) {
+    for (const auto& [flags, leaves] :
+         {std::pair(0, true), {0, false}, {DB_DISPATCH_AT_ONCE, true}, {DB_DISPATCH_AT_ONCE, false}}) {
         TwoRequests asked(parameters(DB_REMOTE_THEN_ASYNC, flags));
-        ASSERT_EQ(asked.handle, 0);
-        asked.tarnwick->leave();
+        ASSERT_EQ(asked.handle, 0) << "the number of the last one is free";
+        if (leaves)
+            asked.tarnwick->leave();
+        else
+            asked.tarnwick->send(Reply(MSG_DISCONNECTED));
         EXPECT_EQ(DWaitRequest(asked.handle, asked.first, 60), 1);
         EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.first, ""}));
         while (!flags && DDispatch(DGetSocket(asked.handle)) == 0) continue;
         EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.second, ""}));
         EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
         EXPECT_EQ(DGetSocket(asked.handle), -1);
+    }
+}
+
+// Else its next statement might go to the database of whoever was given its number.
+TEST_F(DatabaseTest, ASynchronousHandleIsItsOwnersUntilACallTellsOfItsEnd) {
+    DStopTarnwickThread(1);
+    const auto port = Peer::listening();
+    const XKVListOwner connection(XKVListCreate());
+    conn_cfg_add_inet_addr(connection.get(), "127.0.0.1", port->port());
+    DOPENSERVERPARAM how = parameters(DB_SYNC_REMOTE, 0);
+    how.conn_param = connection.get();
+    for (const bool leaves : {true, false}) {
+        const int lost = DOpenServerX(&how);
+        ScriptedWorker tarnwick(port->accepted());
+        if (leaves)
+            tarnwick.leave();
+        else
+            tarnwick.send(Reply(MSG_DISCONNECTED));
+        EXPECT_TRUE(becomes_true([&] { return DGetSocket(lost) < 0; }));
+        const int next = DOpenServerX(&how);
+        EXPECT_NE(next, lost);
+        SyncQueryResult result;
+        EXPECT_EQ(DSyncExecSQL(lost, &result, 0, "insert"), -96);
+        EXPECT_EQ(result.msgID, MSG_DISCONNECTED);
+        EXPECT_EQ(DGetSocket(lost), -1);
+        DCloseServer(next);
+        port->accepted();
     }
 }
 

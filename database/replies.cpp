@@ -27,6 +27,11 @@ void deliver_delayed() {
     }
 }
 
+// Nothing more comes, though the connection to the server may stay.
+bool is_end_of_session(const Handle& handle, const Packet& reply) {
+    return handle.is_remote() && reply.id() == MSG_DISCONNECTED;
+}
+
 void take_versions(Handle& handle, const Packet& reply) {
     if (reply.has(IATR_PROTOCOL_VERSION)) handle.server_version = reply.integer(IATR_PROTOCOL_VERSION);
     if (reply.has(IATR_PROTOCOL_VERSION2)) handle.worker_version = reply.integer(IATR_PROTOCOL_VERSION2);
@@ -43,8 +48,9 @@ void receive(const HandleOwner& handle, const Packet& reply) {
         if (handle->call) handle->call->received(*handle, reply);
     } else if (reply.id() == MSG_EXTPACKETS) {
         take_versions(*handle, reply);
-    } else if (handle->call) {
-        handle->call->received(*handle, reply);
+    } else if (!(handle->mode & asynchronous)) {
+        if (handle->call) handle->call->received(*handle, reply);
+        if (is_end_of_session(*handle, reply)) handle->link.reset();  // this call tells, or the next one
     } else if (waiting_calls || !delayed.empty()) {
         delayed.push_back({handle, {static_cast<const char*>(reply.data()), reply.size()}});
     } else {
@@ -105,7 +111,7 @@ void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& even
 }  // namespace
 
 void dispatch(const HandleOwner& handle, const Packet& reply) {
-    if (!handle->is_open || !(handle->mode & asynchronous)) return;
+    if (!handle->is_open) return;
     const std::string_view echoed = reply.text(SATR_SQLCMD);
     const std::string statement(echoed);
     DEvent event{};
@@ -141,6 +147,7 @@ void dispatch(const HandleOwner& handle, const Packet& reply) {
     }
     event.pRecord = record.get();
     tell(handle, event);
+    if (is_end_of_session(*handle, reply)) end_connection(*handle);
 }
 
 void dispatch_own_event(const HandleOwner& handle, int message) {

@@ -138,18 +138,18 @@ int quorvane::ask_and_wait(int number, SyncQueryResult* result, const Request& r
     *result = {};
     if (handle->call)
         return fail(*handle, database_error::DBLInvalidParam, "Another call waits on connection %d", number);
+    const bool was_lost = !handle->link && handle->closes_itself();  // since the last call
     Call call(request.message, *result);
     {
         const CallWaits waits(*handle, call);
-        if (send(*handle, request, 1) == -1) return -1;
-        while (!call.outcome && handle->is_open && handle->link && handle->link->wait()) {
+        if (!was_lost && send(*handle, request, 1) == -1) return -1;
+        while (!call.outcome && handle->link && handle->link->wait()) {
         }
     }
     call.keep_columns();
-    if (call.outcome == unreadable) end_connection(*handle);
-    if (call.outcome) return *call.outcome;
-    result->msgID = MSG_DISCONNECTED;
-    return -1;
+    if (!call.outcome) result->msgID = MSG_DISCONNECTED;
+    if (call.outcome == unreadable || result->msgID == MSG_DISCONNECTED) end_connection(*handle);
+    return call.outcome.value_or(was_lost ? int(DBM_LOSTDB) : -1);
 }
 
 // ---- results --------------------------------------------------------------------------------------------
