@@ -225,7 +225,7 @@ void AccessConnection::insert(int binding, DBindingData& rows) {
 
 DatabaseConnection::Answer AccessConnection::wait() {
     while (!unanswered_.empty() && !is_lost_ && !waiting_.is_too_late()) wait_for_answer();
-    if (!unanswered_.empty() || is_lost_) return {Answer::lost, 0, failure_};
+    if (!unanswered_.empty() || is_lost_) return {Answer::lost};
     return std::exchange(answer_, {});
 }
 

@@ -78,7 +78,9 @@ TEST_F(OutsideAccessServer, IsLeftWhenItCannotBeReliedOn) {
         DatabaseConnection& database = connection;
         database.execute("first");
         database.execute("second");
-        EXPECT_EQ(database.wait().outcome, DatabaseConnection::Answer::lost);
+        const DatabaseConnection::Answer answer = database.wait();
+        EXPECT_EQ(answer.outcome, DatabaseConnection::Answer::lost);
+        EXPECT_EQ(answer.reason, "") << "is for what the database refuses, and raises an alarm";
         EXPECT_THAT(connection.failure(), HasSubstr(one.failure));
     }
 }
