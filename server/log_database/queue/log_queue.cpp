@@ -93,7 +93,13 @@ LogBatch* LogQueue::take() {
     while (files.size() > taken) {
         const SpoolFile* file = &*std::next(files.begin(), static_cast<long>(taken));
         if (file == newest_file_) newest_file_ = nullptr;
-        if (auto records = read(file)) {
+        auto records = read(file);
+        if (!records) {
+            if (is_passing_shortage(errno)) return nullptr;
+            events().message(11009, file->path.c_str(), strerror(errno));
+            counts_.erase(file);
+            files_.leave(*file);
+        } else if (!records->empty()) {
             counts_.erase(file);
             const size_t count = count_spool_records(*records);
             return &taken_.emplace_back(LogBatch{.records = std::move(*records),
@@ -103,11 +109,6 @@ LogBatch* LogQueue::take() {
                                                  .in_doubt = row_of(file->label),
                                                  .course = {file->label.number ? Step::alone : first_step_}});
         }
-        if (!file) continue;
-        if (is_passing_shortage(errno)) return nullptr;
-        events().message(11009, file->path.c_str(), strerror(errno));
-        counts_.erase(file);
-        files_.leave(*file);
     }
     Chunk chunk;
     if (!newest_.take(chunk)) return nullptr;
@@ -192,15 +193,14 @@ size_t LogQueue::taken_files() const {
         std::count_if(taken_.begin(), taken_.end(), [](const LogBatch& batch) { return batch.file; }));
 }
 
-// The records of a file that isn't taken. None when it can't be read, and errno tells why, or when nothing
-// was left of it: then `file` is null.
+// The records of a file that isn't taken; nothing when it can't be read, and errno tells why. A damaged one
+// is mended: then another may be in its place, and when no record was left of it, there is none.
 std::optional<std::string> LogQueue::read(const SpoolFile*& file) {
     auto records = read_spool_file(file->path.c_str());
     if (!records) return std::nullopt;
     const std::string damage = take_out_damage(*records);
-    if (!records->empty() && damage.empty()) return records;
-    mend(file, *records, damage);
-    return file ? std::move(records) : std::nullopt;
+    if (records->empty() || !damage.empty()) mend(file, *records, damage);
+    return records;
 }
 
 // What of a file is no record goes to another one, which no queue looks for.
@@ -225,14 +225,14 @@ void LogQueue::mend(const SpoolFile*& file, const std::string& records, const st
     counts_.erase(file);
     if (records.empty() && damage.find_first_not_of('\0') == std::string::npos) {
         if (may_tell) events().message(11015, path.c_str());
-        files_.remove(*std::exchange(file, nullptr));
+        files_.remove(*file);
         return;
     }
     const std::string place = keep_damage(damage, path, rest_path) ? "kept in '" + rest_path + '\''
                                                                    : std::string("lost: ") + strerror(errno);
     if (may_tell) events().message(11016, path.c_str(), count, place.c_str());
     if (records.empty()) {
-        files_.remove(*std::exchange(file, nullptr));
+        files_.remove(*file);
         return;
     }
     const auto behind = file_behind(files_.list(), file);
@@ -248,7 +248,8 @@ bool LogQueue::look_through_files(Clock::time_point end) {
     for (auto next = std::next(files.begin(), static_cast<long>(taken_files())); next != files.end();) {
         const SpoolFile* file = &*next++;
         if (counts_.contains(file)) continue;
-        if (const auto records = read(file)) counts_[file] = count_spool_records(*records);
+        if (const auto records = read(file); records && !records->empty())
+            counts_[file] = count_spool_records(*records);
         if (Clock::now() >= end) return false;
     }
     are_counts_known_ = true;
@@ -274,43 +275,44 @@ bool LogQueue::tidy() {
         newest_.give_back_memory();
         look_through_files(now + look_time);
     }
-    if (now < next_try_ || !(is_writing_ || is_due(now))) return true;
-    can_write_ = write_all(now + write_time);
-    is_writing_ = can_write_ && Clock::now() >= now + write_time;
-    if (can_write_) {
-        is_told_ = false;
-        return !is_writing_;
-    }
+    if (now < next_try_ || !(filing_ == Filing::unfinished || is_due(now))) return true;
+    const Filing result = write_all(now + write_time);
     const int error = errno;
-    if (!std::exchange(is_told_, true) && full_disk_.happened()) events().message(11003, reason_of(error));
-    next_try_ = now + retry_time;
-    return true;
+    const Filing before = filing_.exchange(result);
+    if (result == Filing::failed) {
+        next_try_ = now + retry_time;
+        if (before != Filing::failed && full_disk_.happened()) events().message(11003, reason_of(error));
+    }
+    return result != Filing::unfinished;
 }
 
-// In their order, until then. False, with errno set, when one can't be written: it stays in memory, like all
-// behind it.
-bool LogQueue::write_all(Clock::time_point end) {
+// In their order, until then. What can't be written stays in memory, like all behind it.
+LogQueue::Filing LogQueue::write_all(Clock::time_point end) {
     size_t older = 0;
     for (LogBatch& batch : taken_) {
         if (!batch.file && !is_abandoned_) {
             batch.file = files_.add(batch.records, label_of(batch.in_doubt));
-            if (!batch.file) return false;
+            if (!batch.file) return Filing::failed;
             if (const auto next = std::next(files_.list().begin(), older); &*next != batch.file)
                 files_.reorder(*batch.file, &*next);
             note_unsaved();
         }
         older++;
     }
-    for (Chunk chunk; !is_abandoned_ && Clock::now() < end && newest_.take(chunk);) {
+    for (Chunk chunk; !is_abandoned_ && newest_.take(chunk);) {
         note_unsaved(chunk.count);
-        const bool is_written = write(chunk);
-        const int error = errno;
-        is_written ? newest_.reuse(chunk.records) : newest_.put_back(std::move(chunk));
+        if (!write(chunk)) {
+            const int error = errno;
+            newest_.put_back(std::move(chunk));
+            note_unsaved();
+            errno = error;
+            return Filing::failed;
+        }
+        newest_.reuse(chunk.records);
         note_unsaved();
-        errno = error;
-        if (!is_written) return false;
+        if (Clock::now() >= end) return Filing::unfinished;
     }
-    return true;
+    return Filing::done;
 }
 
 // `on_their_way`: from memory to a file.
@@ -339,7 +341,7 @@ bool LogQueue::write(const Chunk& chunk) {
 }
 
 void LogQueue::save() {
-    if (!write_all()) {
+    if (write_all() == Filing::failed) {
         const std::string reason = reason_of(errno);
         size_t lost = 0;
         for (const LogBatch& batch : taken_)
@@ -353,6 +355,7 @@ void LogQueue::save() {
 // ---- losses ---------------------------------------------------------------------------------------------
 
 void LogQueue::lose(Loss why, size_t records) {
+    if (records == 0) return;
     if (std::accumulate(lost_.begin(), lost_.end(), size_t{0}) == 0)
         next_report_ = std::max(next_report_, Clock::now() + report_delay);
     lost_[why] += records;
@@ -390,6 +393,25 @@ size_t LogQueue::total() {
     return records;
 }
 
+// The first records of a batch that the limits don't allow, and those behind them.
+struct LogQueue::Overdue {
+    size_t too_many = 0, too_old = 0;
+    std::string_view rest;
+
+    Overdue(const LogBatch& batch, size_t excess, unsigned long oldest) : rest(batch.records) {
+        std::string_view next = rest;
+        for (Record record; next_record(next, record); rest = next) {
+            if (too_many < excess)
+                too_many++;
+            else if (record.time < oldest)
+                too_old++;
+            else
+                return;
+        }
+        rest = {};
+    }
+};
+
 bool LogQueue::limit(unsigned long most, unsigned long seconds) {
     const auto end = Clock::now() + look_time;
     const bool is_counted = most == 0 || look_through_files(end);
@@ -397,29 +419,31 @@ bool LogQueue::limit(unsigned long most, unsigned long seconds) {
     size_t excess = all > most ? all - most : 0;
     const unsigned long now = std::time(nullptr), oldest = seconds && now > seconds ? now - seconds : 0;
     while (excess || oldest) {
-        const Place found = std::find_if(taken_.begin(), taken_.end(),
-                                         [](const LogBatch& batch) { return !batch.is_sending; });
-        const LogBatch* batch = found == taken_.end() ? take() : &*found;
-        if (!batch || !drop_oldest(*batch, excess, oldest)) break;
+        const LogBatch* batch = oldest_at_rest();
+        if (!batch) break;
+        const Overdue overdue(*batch, excess, oldest);
+        excess -= overdue.too_many;
+        const bool goes_whole = overdue.rest.empty();
+        // One in doubt goes as a whole, as its first record tells of the others.
+        if (goes_whole || batch->in_doubt.id == 0) drop(*batch, overdue);
+        if (!goes_whole) break;
         if (Clock::now() >= end) return false;
     }
     return is_counted;
 }
 
-// Whether the whole batch went.
-bool LogQueue::drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest) {
-    std::string_view rest = batch.records, kept = rest;
-    size_t surplus = 0, aged = 0;
-    Record record;
-    bool is_left = next_record(rest, record);
-    for (; is_left && (excess || record.time < oldest); is_left = next_record(rest, record)) {
-        excess ? (excess--, surplus++) : aged++;
-        kept = rest;
-    }
-    // One in doubt goes as a whole, as its first record tells of the others.
-    if (is_left && (kept.size() == batch.records.size() || batch.in_doubt.id)) return false;
-    lose(too_many, surplus);
-    lose(too_old, aged);
-    is_left ? replace(batch, {kept}, batch.course) : remove(batch);
-    return !is_left;
+// The oldest batch that isn't being sent; null when none waits.
+const LogBatch* LogQueue::oldest_at_rest() {
+    for (const LogBatch& batch : taken_)
+        if (!batch.is_sending) return &batch;
+    return take();
+}
+
+void LogQueue::drop(const LogBatch& batch, const Overdue& records) {
+    lose(too_many, records.too_many);
+    lose(too_old, records.too_old);
+    if (records.rest.empty())
+        remove(batch);
+    else if (records.rest.size() < batch.records.size())
+        replace(batch, {records.rest}, batch.course);
 }

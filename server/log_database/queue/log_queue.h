@@ -44,7 +44,8 @@ public:
     // The listener's thread; see newest_records.h.
     void add(std::string_view packed_record) { newest_.add(packed_record); }
     bool publish() { return newest_.publish(); }
-    bool is_behind() { return can_write_ && newest_.are_many(); }  // whoever adds may wait for the writer
+    // Whoever adds may wait for the writer.
+    bool is_behind() { return filing_ != Filing::failed && newest_.are_many(); }
 
     // All else belongs to the writer's thread.
 
@@ -90,6 +91,12 @@ private:
     using Chunk = NewestRecords::Chunk;
     using Place = std::list<LogBatch>::iterator;
     enum Loss { no_memory, too_many, too_old, switched_off, reasons };
+    enum class Filing {  // how it went to move records to files
+        done,
+        unfinished,  // there was no time for all
+        failed,      // errno tells why
+    };
+    struct Overdue;
 
     LogBatch* take();
     bool claim_files();
@@ -99,7 +106,7 @@ private:
     void replace(const LogBatch& batch, const std::vector<std::string_view>& parts, Course course);
 
     bool is_due(Clock::time_point now);
-    bool write_all(Clock::time_point end = Clock::time_point::max());
+    Filing write_all(Clock::time_point end = Clock::time_point::max());
     bool write(const Chunk& chunk);
     std::optional<std::string> read(const quorvane::SpoolFile*& file);
     void mend(const quorvane::SpoolFile*& file, const std::string& records, const std::string& damage);
@@ -108,7 +115,8 @@ private:
     void tell_losses();
 
     size_t total();
-    bool drop_oldest(const LogBatch& batch, size_t& excess, unsigned long oldest);
+    const LogBatch* oldest_at_rest();
+    void drop(const LogBatch& batch, const Overdue& records);
 
     const Step first_step_;
     NewestRecords newest_;
@@ -118,13 +126,11 @@ private:
     const quorvane::SpoolFile* newest_file_ = nullptr;               // has room for more, and isn't taken
     std::unordered_map<const quorvane::SpoolFile*, size_t> counts_;  // records of the others, as far as known
     bool are_counts_known_ = false;
-    int damaged_files_ = 0;         // of earlier runs, likewise
-    quorvane::Seldom damage_{100};  // is told for each file
-    Clock::time_point next_try_;    // to write a file, after one couldn't be written
-    bool is_writing_ = false;       // there was no time for all
-    std::atomic<bool> can_write_ = true;
-    bool is_told_ = false;        // since one could be written
-    quorvane::Seldom full_disk_;  // which has room now and then, as the database takes records
+    int damaged_files_ = 0;                      // of earlier runs, likewise
+    quorvane::Seldom damage_{100};               // is told for each file
+    std::atomic<Filing> filing_ = Filing::done;  // the last time
+    Clock::time_point next_try_;                 // after it failed
+    quorvane::Seldom full_disk_;                 // which has room now and then, as the database takes records
     int claim_error_ = 0;
     std::atomic<size_t> unsaved_ = 0;  // records that were taken from memory, and are in no file
     std::atomic<bool> is_abandoned_ = false;
