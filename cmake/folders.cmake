@@ -15,12 +15,12 @@ function(quorvane_library name)
     quorvane_tests(${name})
 endfunction()
 
-# quorvane_embed(<target> <file>)   which the target's sources include as a text, <file>.inc
+# quorvane_embed(<target> <file>)   which the sources of the target and of its users include as a text, <file>.inc
 function(quorvane_embed target file)
     file(READ ${file} text)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
     file(CONFIGURE OUTPUT ${file}.inc CONTENT "R\"file(@text@)file\"" @ONLY)
-    target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
+    target_include_directories(${target} PUBLIC ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()
 
 # quorvane_program(<name> [USES <libraries>...] [EXCEPT <files>...] [TESTS_BESIDE <command>])

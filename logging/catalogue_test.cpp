@@ -110,12 +110,7 @@ TEST(Catalogue, AnEventNeverGetsArgumentsOfAnother) {
 }
 
 TEST(Catalogue, TheCommonFileIsWhole) {
-    expect_whole_message_file(
-        CATALOGUE_FOLDER "common.lms",
-        {1000, 2001,  2002,  2003,  2005,  2024,  2107,  2108,  2109,  2110,  3007,  4003, 4004, 4105,
-         4106, 4107,  4500,  4501,  4502,  4503,  4504,  4505,  4520,  4524,  4526,  4560, 4562, 5020,
-         5021, 5022,  5023,  5024,  5060,  5061,  5063,  6053,  6082,  7002,  7041,  8103, 8104, 8105,
-         8106, 10727, 10734, 10736, 10737, 10739, 10741, 10743, 10745, 10749, 10750, 12012});
+    expect_whole_message_file(CATALOGUE_FOLDER "common.lms");
 }
 
 }  // namespace

@@ -8,14 +8,6 @@
 #include "peers/hub_message.h"
 #include "peers/startup.h"
 
-namespace {
-
-constexpr char own_events[] =
-#include "CFGQuorvane.lms.inc"
-    ;
-
-}  // namespace
-
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
     return log;
@@ -29,7 +21,7 @@ int CGQVLogSystem::initialize(const char* appName) {
     CfgApplication application{};
     application.name = const_cast<char*>(appName);
     application.type = CFGQuorvane;
-    open(&application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", own_events);
+    open(&application, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", hub_events[0].data());
     return 0;
 }
 

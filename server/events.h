@@ -6,14 +6,24 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "foundation/lists/option.h"
+#include "logging/event_number.h"
 #include "logging/log_server.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
 
 constexpr quorvane::Option debug_level_option{"debug_level", quorvane::a_number, "1", 0, 3};  // of "messages"
+
+inline constexpr std::string_view hub_events[] = {
+#include "CFGQuorvane.lms.inc"
+    ,
+#include "common.lms.inc"
+};
+template <class... Arguments>
+using HubEvent = quorvane::EventNumber<hub_events, std::type_identity_t<Arguments>...>;
 
 class CGQVLogSystem : public CGLogServer {
 public:
@@ -26,6 +36,17 @@ public:
     static TGQVLogTraceLevel decode_trace_level(const char* text);  // "0" to "3"; TL_NO for anything else
     void set_trace_level(TGQVLogTraceLevel level);
     TGQVLogTraceLevel get_trace_level() const { return trace_level_.load(std::memory_order_relaxed); }
+
+    // Both in place of the same of CGLogServer, which take anything.
+    template <class... Arguments>
+    long message(HubEvent<Arguments...> event, Arguments... arguments) {
+        return CGLogServer::message(event, arguments...);
+    }
+    template <class... Arguments>
+    long message_data(HubEvent<Arguments...> event, int length, const void* data, int format,
+                      Arguments... arguments) {
+        return CGLogServer::message_data(event, length, data, format, arguments...);
+    }
 
     // An event of the server's own for its subscribers; it stays out of the log database. Any thread.
     int QueueLogMessage(int id, const char* text);

@@ -44,7 +44,7 @@ std::string text_of(const TKVList* list) {
 }
 
 // What the hub tells of its own storage, in its log and to its subscribers.
-void tell(int event, const char* text) {
+void tell(HubEvent<> event, const char* text) {
     events().message(event);
     events().QueueLogMessage(event, text);
 }

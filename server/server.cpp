@@ -192,7 +192,7 @@ int CGServerManager::SVKChangeRunmode(int newmode) {
     events().message(24000, newmode);
     if (is_switched) {
         _traceHigh(mode == MODE_PRIMARY ? "Working in PRIMARY mode\n" : "Working in BACKUP mode\n");
-        events().message(mode == MODE_PRIMARY ? 4562 : 4560);
+        events().message(mode == MODE_PRIMARY ? HubEvent<>(4562) : HubEvent<>(4560));
     }
     return is_known || newmode == APP_RUNMODE_EXIT;
 }

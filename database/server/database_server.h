@@ -8,6 +8,7 @@
 #include "connection/loop.h"
 #include "database/server/options.h"
 #include "database/server/statistics.h"
+#include "logging/event_number.h"
 #include "logging/log_server.h"
 
 namespace quorvane {
@@ -36,7 +37,7 @@ public:
 
     // An event of the catalogue; those for the curious only from this verbose level on.
     template <class... Values>
-    void log(int event, Values... values) const {
+    void log(EventNumber<common_events, std::type_identity_t<Values>...> event, Values... values) const {
         logMessage(log_, event, values...);
     }
     bool is_verbose(int level) const { return GetAppVerboseLevel() >= level; }

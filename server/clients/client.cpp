@@ -71,7 +71,10 @@ int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const
     if (message.type == QVMSG_LOG_RECORD) sends_log_records_ = true;
     if (message.type == QVMSG_REGISTER) {
         const int result = confirm_connection();
-        log->message(result == 0 ? 22000 : 12003, get_handle());
+        if (result == 0)
+            log->message(22000, get_handle());
+        else
+            log->message(12003, get_handle());
         return result;
     }
     return dispatcher_.dispatch_message(message, false);

@@ -1,7 +1,5 @@
 #include "server/log_database/refusal_report.h"
 
-#include "server/events.h"
-
 namespace {
 constexpr auto period = std::chrono::minutes(1);
 }

@@ -8,10 +8,11 @@
 
 #include "foundation/threads/seldom.h"
 #include "logging/log_record.h"
+#include "server/events.h"
 
 class RefusalReport {
 public:
-    using Alarm = std::function<void(int event, const char* text)>;  // for the log and for subscribers
+    using Alarm = std::function<void(HubEvent<> event, const char* text)>;  // for the log and for subscribers
     explicit RefusalReport(Alarm alarm) : alarm_(std::move(alarm)) {}
     ~RefusalReport();  // tells what was only counted
 
