@@ -7,6 +7,7 @@
 #include "foundation/text/timestr.h"
 #include "peers/hub_message.h"
 #include "peers/startup.h"
+#include "server/messages_options.h"
 
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
@@ -27,30 +28,18 @@ int CGQVLogSystem::initialize(const char* appName) {
 
 long CGQVLogSystem::configure(const _CfgApplication* app, const TLogCluster* cluster) {
     const long result = CGLogServer::configure(app, cluster);
-    if (app) follow_debug_level(app->options);  // last, so that the log may take what that says
+    if (!app) return result;
+    read_messages_options(app->options);  // last, so that the log may take what that says
+    const MessagesOptions options = messages_options();
+    if (options.has_changed("debug_level"))
+        set_trace_level(static_cast<TGQVLogTraceLevel>(options["debug_level"]));
     return result;
-}
-
-// Without the option the level stays, but when it goes away everything is traced.
-void CGQVLogSystem::follow_debug_level(const kv_list* options) {
-    const char* text =
-        TKVListGetStringValueU(TKVListGetListValueU(options, "messages"), debug_level_option.name);
-    const auto now = text ? std::optional<std::string>(text) : std::nullopt;
-    if (std::exchange(debug_level_, now) == now) return;
-    const TGQVLogTraceLevel level = text ? decode_trace_level(text) : TL_LOW;
-    set_trace_level(level);
-    if (level == TL_NO && *now != "0") tell_wrong_option(debug_level_option.name, text, "0");
 }
 
 void CGQVLogSystem::tell_wrong_option(const std::string& name, const std::string& value,
                                       const std::string& taken) {
     message(4106,
             ("Option '" + name + "' can't have the value '" + value + "'; it counts as " + taken).c_str());
-}
-
-TGQVLogTraceLevel CGQVLogSystem::decode_trace_level(const char* text) {
-    const bool known = text && text[0] >= '0' && text[0] <= '3' && !text[1];
-    return known ? static_cast<TGQVLogTraceLevel>(text[0] - '0') : TL_NO;
 }
 
 void CGQVLogSystem::set_trace_level(TGQVLogTraceLevel level) {

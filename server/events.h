@@ -4,18 +4,14 @@
 
 #include <atomic>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "foundation/lists/option.h"
 #include "logging/event_number.h"
 #include "logging/log_server.h"
 
 // A trace line is written when the level set by the option debug_level is at least its own.
 enum TGQVLogTraceLevel : int { TL_NO = 0, TL_HIGH = 1, TL_NORMAL = 2, TL_LOW = 3 };
-
-constexpr quorvane::Option debug_level_option{"debug_level", quorvane::a_number, "1", 0, 3};  // of "messages"
 
 inline constexpr std::string_view hub_events[] = {
 #include "CFGQuorvane.lms.inc"
@@ -33,7 +29,6 @@ public:
     int initialize(const char* appName);
     long configure(const _CfgApplication* app, const TLogCluster* cluster);  // again after each change
 
-    static TGQVLogTraceLevel decode_trace_level(const char* text);  // "0" to "3"; TL_NO for anything else
     void set_trace_level(TGQVLogTraceLevel level);
     TGQVLogTraceLevel get_trace_level() const { return trace_level_.load(std::memory_order_relaxed); }
 
@@ -57,11 +52,8 @@ public:
     void tell_wrong_option(const std::string& name, const std::string& value, const std::string& taken);
 
 private:
-    void follow_debug_level(const kv_list* options);
-
     std::function<void(int id, const char* text)> send_ = [](int, const char*) {};
     std::atomic<TGQVLogTraceLevel> trace_level_ = TL_HIGH;
-    std::optional<std::string> debug_level_;  // the option, as seen last
 };
 
 // An own event as the hub message that subscribers get; empty when it can't be packed.

@@ -98,7 +98,7 @@ bool has_files(const CfgApplication& application) {
 
 class LogDatabase::Thread : Waiting {
 public:
-    Thread(const LogDatabaseSettings& settings, const LogDatabaseOptions& options)
+    Thread(const LogDatabaseSettings& settings, const MessagesOptions& options)
         : queue_(queue_name(*settings.application)),
           set_aside_(second_queue_name(*settings.application), Step::sample),
           writer_(queue_, set_aside_, filter_, settings.application->DBID, tell) {
@@ -108,7 +108,7 @@ public:
     // Saves what waits. False: the disk takes too long, and the process has to end without this thread.
     bool end();
 
-    void follow(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
+    void follow(const LogDatabaseSettings& now, const MessagesOptions& options) {
         loop_->post([=, this] { take(now, options); });
     }
     void store(std::string_view packed_record) { queue_.add(packed_record); }
@@ -119,7 +119,7 @@ public:
 
 private:
     void run();
-    void take(const LogDatabaseSettings& now, const LogDatabaseOptions& options);
+    void take(const LogDatabaseSettings& now, const MessagesOptions& options);
     void serve_workers(const LogDatabaseSettings& settings);
     void serve(const LogDatabaseSettings& settings, const LogDatabaseSettings::Server& server);
     void pause(milliseconds time);
@@ -136,7 +136,7 @@ private:
     LogWriter writer_;
 
     LogDatabaseSettings settings_;
-    LogDatabaseOptions options_;
+    MessagesOptions options_;
     std::string connection_settings_;  // what a connection depends on, as text
     bool has_changed_ = false;         // that; or storage was switched off
     bool is_ending_ = false;
@@ -152,7 +152,7 @@ private:
 
 // ---- settings -------------------------------------------------------------------------------------------
 
-void LogDatabase::Thread::take(const LogDatabaseSettings& now, const LogDatabaseOptions& options) {
+void LogDatabase::Thread::take(const LogDatabaseSettings& now, const MessagesOptions& options) {
     settings_ = now;
     options_ = options;
     filter_.ApplicationOptionsChanged(now.application->options);
@@ -344,14 +344,14 @@ LogDatabase::~LogDatabase() {
 }
 
 void LogDatabase::follow(LogDatabaseSettings now) {
-    options_.read(*now.application);
-    if (const std::string listed = options_.listed(); std::exchange(traced_options_, listed) != listed)
+    const MessagesOptions options = messages_options();
+    if (const std::string listed = options.listed(); std::exchange(traced_options_, listed) != listed)
         _traceHigh("Quorvane Options:\n%s", listed.c_str());
-    const bool is_on = options_["db_storage"] == 1, is_off = options_["db_storage"] == 0;
+    const bool is_on = options["db_storage"] == 1, is_off = options["db_storage"] == 0;
     if (thread_) {
-        thread_->follow(now, options_);
+        thread_->follow(now, options);
     } else if (is_on || (is_off && has_files(*now.application))) {
-        thread_ = std::make_unique<Thread>(now, options_);
+        thread_ = std::make_unique<Thread>(now, options);
     } else if (!is_off && !are_files_told_ && has_files(*now.application)) {
         are_files_told_ = true;
         events().message(11021);

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "configuration/cfglib.h"
-#include "server/log_database/options.h"
+#include "server/messages_options.h"
 
 // What the database's thread needs to know of the configuration.
 struct LogDatabaseSettings {
@@ -48,7 +48,6 @@ public:
 
 private:
     class Thread;
-    LogDatabaseOptions options_;
     std::string traced_options_;       // as the log has them
     std::unique_ptr<Thread> thread_;   // from the first time that storage is on, or old records are to go
     std::atomic<bool> is_on_ = false;  // and the thread is there
@@ -56,3 +55,10 @@ private:
 };
 
 LogDatabase& log_database();
+
+// Options of section "log" that stand for one of section "TarnwickThread".
+constexpr struct {
+    quorvane::Option option;
+    const char* stands_for;
+} database_log_options[] = {{{"x-dblib-debug", quorvane::a_number, "0"}, "debug"},
+                            {{"x-dblib-sql", quorvane::a_number, "0"}, "verbose"}};

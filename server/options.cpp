@@ -12,8 +12,8 @@
 #include "foundation/text/misspelling.h"
 #include "foundation/text/safe.h"
 #include "logging/log_options.h"
-#include "server/events.h"
-#include "server/log_database/options.h"
+#include "server/log_database.h"
+#include "server/messages_options.h"
 
 using quorvane::is_misspelt;
 using quorvane::letters_apart;
@@ -28,9 +28,9 @@ std::vector<Option> joined(std::initializer_list<std::vector<Option>> tables) {
     return all;
 }
 
-std::vector<Option> for_workers() {
+std::vector<Option> options_of(const auto& rows) {
     std::vector<Option> all;
-    for (const auto& row : database_log_options) all.push_back(row.option);
+    for (const auto& row : rows) all.push_back(row.option);
     return all;
 }
 
@@ -56,10 +56,10 @@ const char* meant_by(const std::string& name, const OptionSection& section) {
 
 const std::vector<OptionSection>& option_sections() {
     static const std::vector<OptionSection> all = {
-        {"log", joined({quorvane::all_log_options(), conn_options("log"), for_workers()}), tstrcasecmp},
+        {"log", joined({quorvane::all_log_options(), conn_options("log"), options_of(database_log_options)}),
+         tstrcasecmp},
         {"common", conn_options("common"), tstrcasecmp},
-        {"messages", joined({{messages_options.begin(), messages_options.end()}, {debug_level_option}}),
-         safe_stricmp},
+        {"messages", options_of(MessagesOptions::rows), safe_stricmp},
         {"TarnwickThread", ThreadOptions::rows(), safe_stricmp}};
     return all;
 }

@@ -227,7 +227,7 @@ void change(const Setting& setting, const char* text, ToldOnce& told) {
     };
     bool found;
     int value = number(text, &found);
-    const auto& [name, form, by_default, lowest, highest, renews] = setting.option;
+    const auto& [name, form, by_default, lowest, highest] = setting.option;
     const bool fits = value >= lowest && value <= highest;
     if (!fits && setting.refused)
         return refuse(setting.refused, value, static_cast<int>(lowest), static_cast<int>(highest));

@@ -144,6 +144,5 @@ std::vector<Option> ThreadOptions::rows() {
     std::vector<Option> all = tree.all;
     all.insert(all.end(), std::begin(levels), std::end(levels));
     all.insert(all.end(), std::begin(only_at_start), std::end(only_at_start));
-    for (Option& option : all) option.renews_database = true;
     return all;
 }

@@ -11,7 +11,6 @@ struct Option {
     const char* form = nullptr;                  // what it takes, as people are told
     const char* by_default = nullptr;            // null: it depends
     long lowest = LONG_MIN, highest = LONG_MAX;  // of a number
-    bool renews_database = false;                // the hub connects to its database anew when it changes
 };
 
 inline constexpr char on_or_off[] = "on or off", a_number[] = "a number";
