@@ -288,7 +288,8 @@ TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
         auto above = std::make_unique<Program>("openssl s_server -quiet -accept " + std::to_string(at) +
                                                " -cert " + certificate);
         EXPECT_TRUE(wait_until([&] { return Client(at).is_connected(); }));
-        configure(with_log_to(at, folder, "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n'));
+        configure("options#log#verbose=trace\noptions#log#trace=stdout\n" +
+                  with_log_to(at, folder, "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n'));
         service->signal(SIGHUP);
         return above;
     };
@@ -298,6 +299,7 @@ TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
     const auto above = hub_with(key);
     EXPECT_TRUE(wait_until([&] { return above->said(registration); })) << log();
     EXPECT_FALSE(impostor->said(registration));
+    EXPECT_TRUE(hub_says(" 08103 ")) << "a numbered event, which tells who it is";
 }
 
 // A password that goes there in clear shouldn't do so any longer than it has to.

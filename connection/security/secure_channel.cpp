@@ -218,10 +218,10 @@ void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) co
     };
     char address[300];
     ConnAddressToStringDebug(&connection().address[1], address, sizeof address);
-    comlib_printf(8103,
-                  "Secure connection is established. type '%s', info '%d-%s', issuer '%s', subject '%s'\n",
-                  handshake() == Handshake::as_server ? "server" : "client", GetPortHandle(), address,
-                  issuer(info.rCertInfo), subject(info.rCertInfo));
+    comlib_printf(8103, "Secure connection is established. type '%s', info '%s', issuer '%s', subject '%s'\n",
+                  handshake() == Handshake::as_server ? "server" : "client",
+                  (std::to_string(GetPortHandle()) + '-' + address).c_str(), issuer(info.rCertInfo),
+                  subject(info.rCertInfo));
     if (traced(0))
         conn_printf("Local certificate issuer '%s', subject '%s'\n", issuer(info.lCertInfo),
                     subject(info.lCertInfo));
