@@ -183,7 +183,7 @@ TEST_F(DatabaseTest, NoReplyIsLostWithItsConnection) {
             asked.tarnwick->send(Reply(MSG_DISCONNECTED));
         EXPECT_EQ(DWaitRequest(asked.handle, asked.first, 60), 1);
         EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.first, ""}));
-        while (!flags && DDispatch(DGetSocket(asked.handle)) == 0) continue;
+        EXPECT_TRUE(becomes_true([&] { return flags || DDispatch(DGetSocket(asked.handle)) != 0; }));
         EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, asked.second, ""}));
         EXPECT_EQ(next_event().id, MSG_DISCONNECTED);
         EXPECT_EQ(DGetSocket(asked.handle), -1);
