@@ -1,5 +1,5 @@
 // The number of an event where it is logged: it compiles only with a line in a message file, and with the
-// arguments of the text there. Else the call would read others than it was given.
+// arguments of the text there, which would else take what nobody has passed.
 //
 //     template <class... Arguments>
 //     void log(EventNumber<common_events, std::type_identity_t<Arguments>...> event, Arguments... arguments);
@@ -11,8 +11,8 @@
 
 namespace quorvane {
 
+// Those of the libraries.
 inline constexpr std::string_view common_events[] = {
-    // those of the libraries
 #include "common.lms.inc"
 };
 
@@ -50,10 +50,9 @@ private:
     static constexpr bool take(std::string_view& text) {
         text.remove_prefix(std::min(text.find('%'), text.size()));
         constexpr bool is_number = std::is_integral_v<Argument> || std::is_enum_v<Argument>;
-        const bool fits = text.starts_with("%s") ? std::is_convertible_v<Argument, const char*>
-                          : text.starts_with("%d")
-                              ? is_number && sizeof(Argument) <= sizeof(int)
-                              : text.starts_with("%lu") && is_number && sizeof(Argument) == sizeof(long);
+        const bool fits = (text.starts_with("%s") && std::is_convertible_v<Argument, const char*>) ||
+                          (text.starts_with("%d") && is_number && sizeof(Argument) <= sizeof(int)) ||
+                          (text.starts_with("%lu") && is_number && sizeof(Argument) == sizeof(long));
         if (fits) text.remove_prefix(1);
         return fits;
     }

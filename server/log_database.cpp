@@ -177,7 +177,8 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const MessagesOpt
 
 void LogDatabase::Thread::poll(int milliseconds) {
     Loop::current()->poll(is_tidy_ ? std::min(milliseconds, longest_poll) : 0);
-    is_tidy_ = queue_.tidy() & set_aside_.tidy();
+    const bool is_first_tidy = queue_.tidy(), is_second_tidy = set_aside_.tidy();
+    is_tidy_ = is_first_tidy && is_second_tidy;
     if (Clock::now() < next_limit_) return;
     const auto is_within_limits = [this](LogQueue& queue) {
         return queue.limit(options_["log-queue-size"], options_["log-queue-exp-time"]);
