@@ -29,6 +29,12 @@ bool is_same(int type, const void* one, const void* other) {
     return !differs;
 }
 
+std::shared_ptr<void> changed(int type, const void* object, void* delta) {
+    std::shared_ptr<void> after = copy_of(type, object);
+    ConfUpdateObject(type, after.get(), delta);
+    return after;
+}
+
 template <class Object>
 unsigned long dbid_of(const Object* object) {
     return object ? object->DBID : 0;
@@ -76,12 +82,18 @@ SharedHost KnownObjects::host(unsigned long dbid) {
     return dbid ? std::static_pointer_cast<const CfgHost>(find({CFGHost, dbid})) : nullptr;
 }
 
-const KnownObjects::Object& KnownObjects::find(const Key& key) {
-    Entry& entry = entries_[key];
-    entry.round = round_;
-    if (entry.state == Entry::doubtful) ask(key);
-    lack_ = std::max(lack_, entry.lack);
-    return entry.object;
+KnownObjects::Object KnownObjects::find(const Key& key) {
+    const auto [found, is_new] = entries_.try_emplace(key);
+    if (is_new) ask(key);
+    Entry& entry = found->second;
+    entry.is_looked_up = true;
+    lack_ = std::max(lack_, entry.lack());
+    return entry.object.value_or(nullptr);
+}
+
+void KnownObjects::begin_round() {
+    std::erase_if(entries_, [](const auto& each) { return !each.second.is_looked_up; });
+    for (auto& [key, entry] : entries_) entry.is_looked_up = false;
 }
 
 // ---- asking ---------------------------------------------------------------------------------------------
@@ -89,16 +101,14 @@ const KnownObjects::Object& KnownObjects::find(const Key& key) {
 void KnownObjects::follow(int handle, bool is_restored) {
     handle_ = handle;
     ConfSetCallMode(handle, CFGAsync);
-    questions_.clear();
     for (Subscription& each : subscriptions_) {  // first: no change between them gets lost
         if (each.state == Subscription::registered) each.state = Subscription::asked;
         subscribe(each);
     }
     for (auto& [key, entry] : entries_)
-        if (!is_restored || entry.state != Entry::current) ask_anew(key);
+        if (!is_restored || !entry.is_current()) ask(key);
     retry_ = quorvane::Loop::every(retry_interval, [this] { ask_for_the_missing(); });
-    // A Kestrin that hangs keeps its connections. It loses this one by not answering; what it answers is
-    // known.
+    // A Kestrin that hangs keeps its connections. It loses this one by not answering.
     pulse_ = quorvane::Loop::every(pulse_interval, [this] { ask({CFGApplication, own_dbid_}); });
 }
 
@@ -119,40 +129,37 @@ void KnownObjects::ask(const Key& key) {
         TKVListAddString(filter.get(), "name", own_name_.c_str());
         TKVListAddInt(filter.get(), "app_type", own_type_);
     }
-    const int request = ConfGetObjectInfo(handle_, key.type, filter.get(), nullptr, nullptr);
-    if (request <= 0) return;  // the connection is lost, and the next one asks
-    questions_[request] = {key};
     Entry& entry = entries_[key];
-    if (entry.state != Entry::current) entry.state = Entry::asked;
+    // Without a connection it counts as asked, too: the next one asks again.
+    entry.question = ConfGetObjectInfo(handle_, key.type, filter.get(), nullptr, nullptr);
+    entry.is_overtaken = false;
     entry.asked_at = Clock::now();
 }
 
 void KnownObjects::ask_anew(const Key& key) {
     Entry& entry = entries_[key];
-    entry.state = Entry::doubtful;
-    if (entry.round == round_) ask(key);
+    if (entry.question)
+        entry.is_overtaken = true;
+    else
+        ask(key);
 }
 
 void KnownObjects::ask_all_anew(int type) {
-    const auto is_of_type = [=](const Key& key) { return !type || key.type == type; };
-    for (auto& [id, question] : questions_) question.is_overtaken |= is_of_type(question.key);
-    for (auto& [key, entry] : entries_)
-        if (is_of_type(key) && entry.state != Entry::asked) ask_anew(key);
+    for (const auto& [key, entry] : entries_)
+        if (!type || key.type == type) ask_anew(key);
 }
 
 void KnownObjects::ask_for_the_missing() {
+    for (const auto& [key, entry] : entries_) {
+        const auto silence = Clock::now() - entry.asked_at;
+        if (entry.lack() == awaited && silence >= patience) go_on_without(key, "there is no answer yet");
+        if (!entry.is_current() && (!entry.question || silence >= longest_silence)) ask(key);
+    }
     for (Subscription& each : subscriptions_) {
         if (each.state == Subscription::registered) continue;
         refuse(each);  // also when there is no answer
         subscribe(each);
         ask_all_anew(each.type);  // as nobody tells what changes
-    }
-    for (auto& [key, entry] : entries_) {
-        if (entry.round != round_) continue;
-        const auto silence = Clock::now() - entry.asked_at;
-        if (entry.lack == awaited && silence >= patience) go_on_without(key, "there is no answer yet");
-        const bool is_known = entry.state == Entry::current && entry.object;
-        if (!is_known && (entry.state != Entry::asked || silence >= longest_silence)) ask(key);
     }
 }
 
@@ -172,54 +179,50 @@ void KnownObjects::take(const _CfgEvent& event) {
 }
 
 void KnownObjects::take_answer(const _CfgEvent& event) {
-    const auto question = questions_.extract(event.cfgRequestID);
-    if (question.empty()) return;  // the end of a list whose object we have
-    auto [key, is_overtaken] = question.mapped();
-    if (is_overtaken && entries_[key].state == Entry::current) return;
+    const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const auto& each) {
+        return each.second.question == event.cfgRequestID;
+    });
+    if (found == entries_.end()) return;  // the end of a list whose object we have
+    Key key = found->first;
+    const bool is_overtaken = found->second.is_overtaken;
+    found->second.question = 0;
+    const bool is_object = event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type;
+    const unsigned long dbid = is_object ? dbid_in(event) : 0;
     if (event.cfgEventType == CFGEndObjectList) {
         put(key, nullptr);
+    } else if (!dbid || (key.dbid && key.dbid != dbid)) {
+        go_on_without(key, reason_of(event, own_name_));
     } else {
-        const bool is_object = event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type;
-        const unsigned long dbid = is_object ? dbid_in(event) : 0;
-        if (!dbid || (key.dbid && key.dbid != dbid)) return refuse(key, event);
         if (!key.dbid) {
-            entries_.erase(key);
+            entries_.erase(found);
             key.dbid = own_dbid_ = dbid;
         }
-        const Object& known = entries_[key].object;
-        put(key,
-            is_same(key.type, known.get(), event.cfgObject) ? known : copy_of(key.type, event.cfgObject));
+        put(key, copy_of(key.type, event.cfgObject));
     }
-    if (is_overtaken) ask_anew(key);
+    if (is_overtaken) ask(key);
 }
 
 void KnownObjects::take_change(const _CfgEvent& event) {
     if (event.cfgEventType == CFGError) return ask_all_anew(event.cfgObjectType);  // it can't be read
-    const unsigned long dbid = dbid_in(event);
-    const auto found = entries_.find({event.cfgObjectType, dbid});
-    if (!dbid || found == entries_.end()) return;
+    const auto found = entries_.find({event.cfgObjectType, dbid_in(event)});
+    if (found == entries_.end()) return;
     const auto& [key, entry] = *found;
-    for (auto& [id, question] : questions_) question.is_overtaken |= question.key == key;
-    if (event.cfgEventType == CFGObjectAdded) {
-        put(key, copy_of(key.type, event.cfgObject));
-    } else if (event.cfgEventType == CFGObjectDeleted) {
-        put(key, nullptr);
-    } else if (event.cfgEventType == CFGObjectInfoChanged && entry.state == Entry::current && entry.object) {
-        const std::shared_ptr<void> object = copy_of(key.type, entry.object.get());
-        ConfUpdateObject(key.type, object.get(), event.cfgObject);
-        put(key, object);
-    } else if (event.cfgEventType == CFGObjectInfoChanged && entry.state != Entry::asked) {
-        ask_anew(key);  // it seems that we may read it now
+    if (event.cfgEventType == CFGObjectInfoChanged && entry.is_current()) {
+        // An answer may have had the change before its notice came. Texts and lists can be changed twice, but
+        // a number that is to become what it is becomes 0: only another look tells.
+        const Object once = changed(key.type, entry.object->get(), event.cfgObject);
+        const Object twice = changed(key.type, once.get(), event.cfgObject);
+        if (is_same(key.type, once.get(), twice.get())) return put(key, once);
     }
+    ask_anew(key);
 }
 
-void KnownObjects::put(const Key& key, const Object& object) {
+void KnownObjects::put(const Key& key, Object object) {
     Entry& entry = entries_[key];
-    entry.state = Entry::current;
-    entry.refusal = 0;
-    const bool is_first = std::exchange(entry.lack, nothing) != nothing;
-    const bool is_new = std::exchange(entry.object, object) != object;
-    if (is_first || is_new) tell_news(entry);
+    entry.refusal.clear();
+    if (entry.object && is_same(key.type, entry.object->get(), object.get())) return;
+    entry.object = std::move(object);
+    tell_news();
 }
 
 void KnownObjects::refuse(Subscription& subscription) {
@@ -227,23 +230,16 @@ void KnownObjects::refuse(Subscription& subscription) {
         events().message(10053);
 }
 
-void KnownObjects::refuse(const Key& key, const _CfgEvent& event) {
-    Entry& entry = entries_[key];
-    entry.state = Entry::denied;
-    const unsigned long error = std::max<unsigned long>(event.cfgErrorCode, 1);
-    if (std::exchange(entry.refusal, error) != error) go_on_without(key, reason_of(event, own_name_));
-}
-
 void KnownObjects::go_on_without(const Key& key, const std::string& reason) {
+    Entry& entry = entries_[key];
+    const Lack before = entry.lack();
+    if (std::exchange(entry.refusal, reason) == reason) return;
     const std::string name = key.dbid ? std::to_string(key.dbid) : "'" + own_name_ + "'";
     events().message(10055, ((key.type == CFGHost ? "host " : "application ") + name).c_str(),
                      reason.c_str());
-    Entry& entry = entries_[key];
-    if (entry.lack != awaited) return;
-    entry.lack = refused;
-    tell_news(entry);
+    if (before == awaited) tell_news();
 }
 
-void KnownObjects::tell_news(const Entry& entry) {
-    if (entry.round == round_ && !news_.is_running()) news_ = quorvane::Loop::after(news_delay, on_news_);
+void KnownObjects::tell_news() {
+    if (!news_.is_running()) news_ = quorvane::Loop::after(news_delay, on_news_);
 }

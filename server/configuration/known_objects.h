@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -29,8 +30,8 @@ public:
     SharedApplication application(unsigned long dbid);
     SharedHost host(unsigned long dbid);
 
-    // What isn't looked up again from here on makes no news and isn't asked for.
-    void begin_round() { round_++; }
+    // What isn't looked up from here on is forgotten with the next round.
+    void begin_round();
 
     // The worst reason for which look-ups since the last call gave nothing, though there may be an object:
     // Kestrin refuses it or has been silent for long, or the answer is still to come.
@@ -46,18 +47,16 @@ private:
         auto operator<=>(const Key&) const = default;
     };
     struct Entry {
-        // Only one that is current takes changes, as each holds for the object that was there before it. It
-        // stays so while it is asked for.
-        enum { doubtful, asked, current, denied } state = doubtful;
-        Object object;  // as it was told last; null: there is none
-        Lack lack = awaited;
+        std::optional<Object> object;  // as it was told last, null for none; nothing: it never was
+        std::string refusal;           // why it isn't told now, as the log has it; "": it is, or is awaited
+        int question = 0;              // the last request for it, until it is answered; 0: none
+        bool is_overtaken = false;     // by a change that the answer may lack
         Clock::time_point asked_at;
-        unsigned long refusal = 0;  // the error that the log has named
-        unsigned round = 0;         // in which it was looked up last
-    };
-    struct Question {
-        Key key;
-        bool is_overtaken = false;  // by a change, than which the answer may be older
+        bool is_looked_up = true;  // in this round
+
+        Lack lack() const { return object ? nothing : refusal.empty() ? awaited : refused; }
+        // It is there, and nothing that happened to it was missed.
+        bool is_current() const { return object && *object && refusal.empty() && !question; }
     };
     struct Subscription {
         int type;
@@ -65,20 +64,19 @@ private:
         enum { asked, refused, registered } state = asked;
     };
 
-    const Object& find(const Key& key);
+    Object find(const Key& key);
     void subscribe(Subscription& subscription);
     void refuse(Subscription& subscription);
     void ask(const Key& key);
-    void ask_anew(const Key& key);
-    void ask_all_anew(int type);  // 0: of any type
+    void ask_anew(const Key& key);  // once it is answered, if it is asked for already
+    void ask_all_anew(int type);    // 0: of any type
     void ask_for_the_missing();
 
     void take_answer(const _CfgEvent& event);
     void take_change(const _CfgEvent& event);
-    void put(const Key& key, const Object& object);
-    void refuse(const Key& key, const _CfgEvent& event);
+    void put(const Key& key, Object object);
     void go_on_without(const Key& key, const std::string& reason);  // for now; told once
-    void tell_news(const Entry& entry);
+    void tell_news();
 
     const std::function<void()> on_news_;
     std::string own_name_;
@@ -87,9 +85,7 @@ private:
 
     int handle_ = 0;
     Subscription subscriptions_[2] = {{CFGApplication}, {CFGHost}};
-    std::map<int, Question> questions_;  // for objects, by the request's id
     std::map<Key, Entry> entries_;
-    unsigned round_ = 0;
     Lack lack_ = nothing;
     quorvane::Timer news_, retry_, pulse_;
 };
