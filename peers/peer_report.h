@@ -18,6 +18,7 @@ public:
     void connected(const char* host, int port);
     void failed(const char* host, int port, const char* reason);  // to connect, or to stay so
     void closed();                                                // by ourselves, which needs no word
+    bool is_told_connected() const { return is_told_connected_; }
 
 private:
     void tell_connected(const char* host, int port);

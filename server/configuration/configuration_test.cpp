@@ -145,6 +145,8 @@ TEST_F(ConfigurationTest, IsPatientWithAKestrinThatBreaksOff) {
     sleep(1);
     EXPECT_LE(attempts, 2 + 2 * (time(nullptr) - start + 1) / 10) << "two, and a pause of ten seconds";
     EXPECT_EQ(old_sessions, 0) << "what broke off may be in it";
+    EXPECT_TRUE(hub_says("reason 'it ends each connection after a moment'"));
+    EXPECT_EQ(count(log(), " 04505 "), 1u) << log();
 }
 
 TEST_F(ConfigurationTest, AsksForNothingThatItKnows) {

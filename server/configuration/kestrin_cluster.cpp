@@ -161,17 +161,18 @@ int CGCfgClusterServer::handle_exception() {
     const bool was_connected = get_conn_state() == GSTL_CONNSTATE_CONNECTED;
     disconnect();
     if (!was_connected) return 0;
-    const KestrinAddress& place = cluster_->last_address(get_dbid());
-    report_.failed(place.host.c_str(), place.port, "");
     was_just_lost_ = true;
-    cluster_->note_loss();
+    const KestrinAddress& place = cluster_->last_address(get_dbid());
+    report_.failed(place.host.c_str(), place.port,
+                   cluster_->note_loss() ? "" : "it ends each connection after a moment");
     cluster_->get_consumer()->OnDisconnect();
     return 0;
 }
 
 // The client's connection stays, so that its session can be restored.
 int CGCfgClusterServer::disconnect() {
-    if (get_conn_state() == GSTL_CONNSTATE_CONNECTED) events().message(4505, service_name, name_.c_str());
+    if (get_conn_state() == GSTL_CONNSTATE_CONNECTED && report_.is_told_connected())
+        events().message(4505, service_name, name_.c_str());
     set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
     set_socket(0);
     return 0;
@@ -211,12 +212,13 @@ void CGCfgCluster::note_connection() {
 
 // Whoever ends a connection so soon will do so again. Once each member has, they get a pause. The session may
 // be the reason, as with a missed change that can't be read: the next one is new.
-void CGCfgCluster::note_loss() {
+bool CGCfgCluster::note_loss() {
     brief_connections_ = is_fresh_.is_running() ? brief_connections_ + 1 : 0;
     if (brief_connections_ > 0) ConfCloseServer(std::exchange(last_valid_socket, 0));
-    if (brief_connections_ <= get_count()) return;
+    if (brief_connections_ <= get_count()) return true;
     brief_connections_ = 0;
     pause_ = Loop::after(pause_time, [] {});
+    return false;
 }
 
 void CGCfgCluster::learn_pair() {

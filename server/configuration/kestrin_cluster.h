@@ -87,7 +87,7 @@ public:
     CGCfgBaseConsumer* get_consumer() const { return consumer_; }
     void learn_pair();  // from the connected server; what isn't known stays as it was
     void note_connection();
-    void note_loss();
+    bool note_loss();  // whether it makes sense to try another one now
     // Where a member was reached last. Its own object may name a place that can't be reached from here.
     KestrinAddress& last_address(unsigned long number) { return last_addresses_[number]; }
 
