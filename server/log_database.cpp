@@ -283,6 +283,9 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
 
     XKVListOwner parameters;
     if (!options_["dbthread"]) {
+        const unsigned long place = server.application->serverInfo->hostDBID;
+        if (place && place != server.host->DBID)  // ours stands in, which will do for our own workers alone
+            return tell_cause(name, "", port, "Kestrin doesn't tell its host, " + std::to_string(place));
         parameters = parameters_for(settings, server);
         if (!parameters)  // without them the password might go in clear to whoever answers
             return tell_cause(name, host, port, "its port or the parameters of the connection are malformed");

@@ -101,7 +101,8 @@ bool CGServerManager::start() {
     events().message(5061);
     _traceHigh("Starting Quorvane: compiled %s\n", build);
     tell_misspelt_options();
-    wait_for_objects([this] { find_access_server(*this, application_, host_); });
+    // Log records are kept from now on. Kestrin may still have to tell the way to the database.
+    log_database().follow({application_, host_, nullptr, {}, false});
     follow_changes();
 
     listener_.start();  // from here on it tells the agent how the server is
@@ -177,11 +178,9 @@ void CGServerManager::own_objects_changed() {
 void CGServerManager::objects_changed() {
     LogDatabaseSettings now = find_access_server(*this, application_, host_);
     const KnownObjects::Lack lack = take_lack();
-    if (lack != KnownObjects::awaited) database_ = std::move(now);
-    database_.application = application_;
-    database_.host = host_;
-    database_.is_known = lack == KnownObjects::nothing;
-    log_database().follow(database_);
+    if (lack == KnownObjects::awaited) return;  // the options change with the way to the database
+    now.is_known = lack == KnownObjects::nothing;
+    log_database().follow(std::move(now));
 }
 
 int CGServerManager::SVKChangeRunmode(int newmode) {

@@ -43,6 +43,5 @@ private:
     std::atomic<bool> is_started_ = false;
     std::list<quorvane::Timer> timers_;  // that others asked for
     CGQVNetListener listener_;
-    LogDatabaseSettings database_;  // as it was told last
     quorvane::ToldOnce misspelt_options_;
 };

@@ -38,8 +38,6 @@ protected:
     virtual void own_objects_changed() = 0;  // application_ or host_
     virtual void objects_changed() = 0;      // any that was looked up there
 
-    // Looks up until Kestrin has answered: false when it takes long.
-    bool wait_for_objects(const std::function<void()>& look_up);
     KnownObjects::Lack take_lack() { return objects_.take_lack(); }  // of what was looked up since
 
     SharedApplication application_;
@@ -55,6 +53,8 @@ private:
     unsigned long connection_error() const;
     void ReConnect(int delay);
 
+    // Looks up until Kestrin has answered: false when it takes long.
+    bool wait_for_objects(const std::function<void()>& look_up);
     void hand_out();
     void take_own_objects();
     KVListOwner find_log_cluster();

@@ -11,11 +11,11 @@ namespace {
 constexpr char storage[] = "options#messages#db_storage=on\noptions#messages#dbthread=off\n";
 
 // An application with a connection to it.
-string connected(int dbid, int type, int port, const string& more = "") {
+string connected(int dbid, int type, int port, const string& more = "", int host = 1) {
     const string number = std::to_string(dbid);
     return "[application " + number + "]\nname=A" + number + "\ntype=" + std::to_string(type) +
-           "\nisServer=2\nserverInfo#hostDBID=1\nserverInfo#port=" + std::to_string(port) +
-           "\nuserProperties#default#dbengine=postgre\n" + more;
+           "\nisServer=2\nserverInfo#hostDBID=" + std::to_string(host) +
+           "\nserverInfo#port=" + std::to_string(port) + "\nuserProperties#default#dbengine=postgre\n" + more;
 }
 string connections(std::initializer_list<int> dbids) {
     string lines;
@@ -93,6 +93,22 @@ TEST_F(ConfigurationTest, NoticesWhatAppearsAfterTheConnectionToIt) {
     EXPECT_TRUE(hub_says("needs a connection to one"));
     reload(storage + connections({3}) + connected(3, CFGTarnwick, database.port()));
     EXPECT_TRUE(wait_until([&] { return database.has_visitor(); })) << log();
+}
+
+TEST_F(ConfigurationTest, LooksForADatabaseOnlyWhereKestrinSaysThatItIs) {
+    StandInHub elsewhere, first, second;
+    reload(storage + connections({3}) + connected(3, CFGTarnwick, elsewhere.port(), "", 9) +
+           "[host 9]\nname=127.0.0.1\n[refuse]\nhost 9=9\n");
+    EXPECT_TRUE(
+        hub_says("port " + std::to_string(elsewhere.port()) + ", reason 'Kestrin doesn't tell its host"));
+    EXPECT_FALSE(elsewhere.has_visitor());
+
+    const string others = connected(4, CFGTarnwick, first.port()) + connected(5, CFGTarnwick, second.port());
+    reload(storage + connections({4}) + others);
+    EXPECT_TRUE(wait_until([&] { return first.has_visitor(); })) << log();
+    reload(storage + connections({5}) + others);
+    EXPECT_TRUE(wait_until([&] { return second.has_visitor(); })) << log();
+    EXPECT_THAT(log(), Not(HasSubstr("malformed")));
 }
 
 // The new forms, in which passwords are encrypted, and a hub without the key.
