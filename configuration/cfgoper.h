@@ -83,7 +83,9 @@ const char* ConfGetLocaleVersion(int handle);
 // caller's. A failed call appends nothing.
 int ConfGetObjectInfo(int handle, int type, TKVList* filter, unsigned long* error, LIST* list);
 int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error);
-// Subscribes to the changes of all objects of a type; tenant 0: of every tenant.
+// Subscribes to the changes of all objects of a type; tenant 0: of every tenant. A change can be told after
+// an object was read that has it already. Made once more, it does no harm to texts and lists, but numbers
+// come out wrong: whoever needs them reads the object anew.
 int ConfRegisterObjectType(int handle, int type, unsigned long tenant, unsigned long* error);
 int ConfGetUpdatePackages(int handle, unsigned long* error, LIST* list);  // CfgUpdatePackageRecords
 
