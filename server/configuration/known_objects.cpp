@@ -204,7 +204,9 @@ void KnownObjects::take_answer(const _CfgEvent& event) {
 
 void KnownObjects::take_change(const _CfgEvent& event) {
     if (event.cfgEventType == CFGError) return ask_all_anew(event.cfgObjectType);  // it can't be read
-    const auto found = entries_.find({event.cfgObjectType, dbid_in(event)});
+    auto found = entries_.find({event.cfgObjectType, dbid_in(event)});
+    // It may be our own application, whose DBID isn't known yet.
+    if (found == entries_.end()) found = entries_.find({event.cfgObjectType, 0});
     if (found == entries_.end()) return;
     const auto& [key, entry] = *found;
     if (event.cfgEventType == CFGObjectInfoChanged && entry.is_current()) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <set>
 
 #include "configuration/scripted_kestrin.h"
 #include "connection/testing/polling.h"
@@ -16,6 +17,13 @@ Item host(int dbid, const char* name, int number = 0) {
     made->name = StringCreate(name);
     made->ODWDBID = number;
     return own(*type_of<CfgHost>.record, made);
+}
+
+Item application(const char* version) {
+    auto* made = static_cast<CfgApplication*>(ConfAllocObject(CFGApplication, 0));
+    made->DBID = 7;
+    made->version = StringCreate(version);
+    return own(*type_of<CfgApplication>.record, made);
 }
 
 class KnownObjectsTest : public testing::Test {
@@ -34,11 +42,11 @@ protected:
         conn_set_input_handler(handle, ConfDispatch);
         objects.follow(handle, false);
     }
-    cfg_message change(const Item& before, const Item& after) {
+    cfg_message change(int type, const Item& before, const Item& after) {
         void* delta = nullptr;
-        ConfDiffObject(CFGHost, before.get(), after.get(), &delta);
-        const Item owner = own(*type_of<CfgDeltaHost>.record, delta);
-        return kestrin.change(CFGHost, ++last_event, delta);
+        ConfDiffObject(type, before.get(), after.get(), &delta);
+        const Item owner = own(*find_record(Family::delta, type), delta);
+        return kestrin.change(type, ++last_event, delta);
     }
 
     static inline KnownObjects* listener;
@@ -51,19 +59,27 @@ protected:
 // A Kestrin of several threads may tell a change before the answer that doesn't contain it.
 TEST_F(KnownObjectsTest, FollowAChangeThatOvertakesAnAnswer) {
     kestrin.objects[{CFGHost, 7}] = host(7, "old");
-    bool has_changed = false;
+    kestrin.objects[{CFGApplication, 7}] = application("old");
+    std::set<int> changed;
     kestrin.before_answers([&](const cfg_message& request) {
         if (request.id() != MSGCFG_GETOBJECTINFO) return true;
-        if (has_changed)
-            kestrin.objects[{CFGHost, 7}] = host(7, "new");
+        const int type = request.get_int(IATRCFG_OBJECTTYPE);
+        Item& item = kestrin.objects[{type, 7}];
+        Item after = type == CFGHost ? host(7, "new") : application("new");
+        if (changed.insert(type).second)
+            kestrin.send(change(type, item, after));
         else
-            kestrin.send(change(host(7, "old"), host(7, "new")));
-        return has_changed = true;
+            item = std::move(after);
+        return true;
     });
     follow();
     EXPECT_TRUE(poll_until([&] {
         const SharedHost known = objects.host(7);
         return known && std::string(known->name) == "new";
+    }));
+    EXPECT_TRUE(poll_until([&] {
+        const SharedApplication known = objects.application("our own, whose DBID isn't known", 42);
+        return known && std::string(known->version) == "new";
     }));
 }
 
@@ -88,7 +104,7 @@ TEST_F(KnownObjectsTest, EndAsKestrinHasThemWhateverComesFirst) {
         Item& item = kestrin.objects[{CFGHost, dbid}];
         const auto change_it = [&] {
             Item after = host(dbid, std::to_string(last_event).c_str(), random() % 3);
-            late.push_back(change(item, after));
+            late.push_back(change(CFGHost, item, after));
             return after;
         };
         for (unsigned changes = random() % 3; changes > 0; changes--) item = change_it();
