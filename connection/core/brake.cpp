@@ -38,7 +38,9 @@ void Brake::begin_reading(const std::vector<ReadyDescriptor>& ready) {
     if (room_.limit == SIZE_MAX) return;
     const auto senders = std::count_if(ready.begin(), ready.end(),
                                        [](const ReadyDescriptor& each) { return each.events & READABLE; });
-    if (senders) share_ = std::max(turn, bytes_of_a_pass / static_cast<size_t>(senders));
+    // It begins without a brake, perhaps, and the next ones still have to get by with the reserve.
+    const size_t most = std::min(bytes_of_a_pass, room_.reserve() / 8);
+    if (senders) share_ = std::max(turn, most / static_cast<size_t>(senders));
 }
 
 Brake::Share Brake::share(bool has_turn) const {
