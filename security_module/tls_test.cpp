@@ -357,9 +357,9 @@ TEST_P(Tls, ARenewedCertificateIsServedOnceItsKeyIsThere) {
     use("tls=1;certificate=live.pem;certificate-key=live.key");
     const string at = "127.0.0.1:" + std::to_string(serve());
     const auto serves = [&](const string& owner) {
-        Program peer("openssl s_client -connect " + at, "\n");
+        Program peer("openssl s_client -nameopt RFC2253 -connect " + at, "\n");
         EXPECT_TRUE(poll_until([&] { return peer.said("Verification") || peer.ended(); })) << peer.said();
-        return peer.said("subject=CN = " + owner);
+        return peer.said("subject=CN=" + owner);
     };
     EXPECT_TRUE(serves("server"));
 

@@ -420,7 +420,7 @@ TEST(Service, RefusesSingleObjects) {
 }
 
 TEST(Service, AnswersWhileNobodyReadsItsOutput) {
-    Program service(CONFIGURATION_SERVICE " " EXAMPLE " 100 0");
+    Program service(CONFIGURATION_SERVICE " '" EXAMPLE "' 100 0");
     const std::string ready = "listening on ";
     ASSERT_TRUE(wait_until([&] { return service.said(ready); }));
     Peer peer(std::atoi(service.said().substr(service.said().find(ready) + ready.size()).c_str()));
