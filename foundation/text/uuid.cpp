@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -37,25 +38,36 @@ Node node_of(const std::string& host) {
     return {address[3], address[2], address[1], address[0], 0xAA, 0x77};
 }
 
-Node host_node() {
+std::string host_name() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
+std::shared_future<Node> look_for_node() {
     unsigned bytes[6];
     const char* base = getenv("UUID_BASE");
     if (base && sscanf(base, "%2x:%2x:%2x:%2x:%2x:%2x", &bytes[0], &bytes[1], &bytes[2], &bytes[3], &bytes[4],
                        &bytes[5]) == 6) {
         Node node;
         std::copy(std::begin(bytes), std::end(bytes), node.begin());
-        return node;
+        std::promise<Node> found;
+        found.set_value(node);
+        return found.get_future();
     }
+    return std::async([host = host_name()] { return node_of(host); });
+}
 
-    char name[256] = "";
-    if (gethostname(name, sizeof name - 1) != 0) return {};
-    std::future<Node> node = std::async([host = std::string(name)] { return node_of(host); });
-    if (node.wait_for(std::chrono::seconds(1)) == std::future_status::timeout)
+// Nothing is locked while it waits: whoever is told so may make an identifier himself.
+const Node& host_node() {
+    static const auto& node = *new std::shared_future<Node>(look_for_node());
+    static std::atomic<bool> is_told = false;
+    if (node.wait_for(std::chrono::seconds(1)) == std::future_status::timeout && !is_told.exchange(true))
         comlib_printf(
             2110,
             "Waiting for the address of this host: DNS doesn't answer, and '%s' is not in /etc/hosts. "
             "UUID_BASE makes it needless\n",
-            name);
+            host_name().c_str());
     return node.get();
 }
 
@@ -71,7 +83,7 @@ std::mutex uuid_lock;
 
 int g_uuid_create(g_uuid_t* uuid) {
     if (!uuid) return G_UUIDRES_INVALID_PARAMETER;
-    static const Node node = host_node();
+    const Node& node = host_node();
     static UuidTimes times(static_cast<uint16_t>(std::random_device()()));
 
     UuidTime time;

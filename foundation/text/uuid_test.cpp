@@ -1,19 +1,32 @@
 #include "foundation/text/uuid.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
-
+#include <netdb.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <set>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "foundation/testing.h"
+#include "foundation/text/print_hook.h"
 #include "foundation/text/uuid_time.h"
 
 using namespace quorvane;
+
+static std::atomic<bool> dns_is_silent = false;
+
+// In place of the system's.
+int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+    wait_until([] { return !dns_is_silent; });
+    return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"))(host, service, wanted,
+                                                                                     found);
+}
 
 bool operator<(const g_uuid_t& a, const g_uuid_t& b) {
     return g_uuid_compare(&a, &b) < 0;
@@ -113,6 +126,23 @@ TEST(UuidDeathTest, NodeComesFromTheEnvironment) {
     };
     EXPECT_EXIT(node_is("0a:1b:2c:3d:4e:5f", "0A1B2C3D4E5F"), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(node_is("0a:1b:2c:3d:4e", ""), testing::ExitedWithCode(0), "");
+}
+
+TEST(UuidDeathTest, WhoeverIsToldThatDnsIsSilentMayMakeOne) {
+    const auto make_two = [] {
+        alarm(60);  // or it would hang for good
+        unsetenv("UUID_BASE");
+        dns_is_silent = true;
+        static g_uuid_t told = {};
+        comlib_set_print_func(nullptr, [](void*, int, const char*, va_list) {
+            dns_is_silent = false;
+            return g_uuid_create(&told);
+        });
+        g_uuid_t uuid;
+        const bool made = g_uuid_create(&uuid) == G_UUIDRES_OK;
+        _exit(made && !g_uuid_is_nil(&told) && g_uuid_compare(&told, &uuid) != 0 ? 0 : 1);
+    };
+    EXPECT_EXIT(make_two(), testing::ExitedWithCode(0), "");
 }
 
 // Texts by `basenc --base32hex`.
