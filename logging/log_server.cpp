@@ -1,9 +1,14 @@
 #include "logging/log_server.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <cstdint>
 #include <cstdio>
+#include <string>
 
 #include "foundation/text/gprintf.h"
+#include "foundation/threads/broken_pipe.h"
 #include "foundation/threads/handle_table.h"
 #include "foundation/version.h"
 #include "logging/log_engine.h"
@@ -29,6 +34,15 @@ gservice::smart_ptr<TLogServer> find_log(TLogServerHandle handle) {
     last_handle = handle;
     found->Release();  // the table's reference
     return last;
+}
+
+// Standard output may be a pipe. Nobody waits until it is read; when its reader has ended, the text is lost
+// here and doesn't meet the broken pipe at the end of the program.
+void print_without_log(const char* text) {
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
+    std::fputs(text, stdout);
+    pollfd output{STDOUT_FILENO, POLLOUT, 0};
+    if (poll(&output, 1, 0) > 0) std::fflush(stdout);
 }
 
 }  // namespace
@@ -121,7 +135,7 @@ long CGLogServer::printfV(const char* format, va_list args) {
     }
     GSTRBUF text;
     gstrinit(&text, nullptr, 0, 1);
-    if (vgssnprintf(&text, format, args) > 0) std::fputs(text.str, stdout);
+    if (vgssnprintf(&text, format, args) > 0) print_without_log(text.str);
     gstrfree(&text);
     return 0;
 }
@@ -130,7 +144,7 @@ long CGLogServer::message_dataV(int id, int length, const void* data, int dataFo
     if (TLogServer* log = open_log())
         log->message(id, data, length, dataFormat, args);
     else
-        std::printf("Event %d\n", id);
+        print_without_log(("Event " + std::to_string(id) + '\n').c_str());
     return 0;
 }
 long CGLogServer::messageV(int id, va_list args) {

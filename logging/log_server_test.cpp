@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "connection/options.h"
+#include "foundation/text/print_hook.h"
 #include "logging/log_engine.h"
 #include "logging/testing.h"
 #include "peers/startup.h"
@@ -66,6 +67,19 @@ std::string texts(const std::string& log) {
                           end + 1 - (log[start] == '\t' ? start : start + 13));
     return all;
 }
+
+// Leads a standard stream elsewhere for as long as it lives.
+class Redirection {
+public:
+    Redirection(int stream, int to) : stream_(stream), former_(dup(stream)) { dup2(to, stream); }
+    ~Redirection() {
+        dup2(former_, stream_);
+        close(former_);
+    }
+
+private:
+    const int stream_, former_;
+};
 
 int open(CGLogServer& log, const Application& application) {
     return static_cast<int>(
@@ -197,10 +211,9 @@ TEST(LogServer, KnowsItsHandles) {
 // The end of the log waits two seconds for it.
 TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
     const TestFolder folder;
-    const int terminal = dup(STDOUT_FILENO);
     int unread[2];
     ASSERT_EQ(pipe(unread), 0);
-    dup2(unread[1], STDOUT_FILENO);
+    const Redirection terminal(STDOUT_FILENO, unread[1]);
     CGLogServer log;
     open(log, Application());
     log.configure(Application({{"standard", "stdout," + folder.path + "a"}}).object, nullptr);
@@ -216,8 +229,22 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
         ASSERT_GT(size, 0);
         left -= std::count(part, part + size, '\n');
     }
-    dup2(terminal, STDOUT_FILENO);
-    for (const int end : {terminal, unread[0], unread[1]}) close(end);
+    for (const int end : unread) close(end);
+}
+
+TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
+    int broken[2];
+    ASSERT_EQ(pipe(broken), 0);
+    const Redirection output(STDOUT_FILENO, broken[1]), errors(STDERR_FILENO, broken[1]);
+    for (const int end : broken) close(end);
+    CGLogServer log;
+    open(log, Application());
+    // Standard error tells of the hub that is missing.
+    log.configure(Application({{"standard", "stdout,network"}}).object, nullptr);
+    log.message(5060);
+    log.disconnect();
+    log.message(5060);
+    comlib_printf(0, "A library prints where no program has told it to\n");
 }
 
 TEST(LogServer, OtherThreadsUseItWhileItOpens) {

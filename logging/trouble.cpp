@@ -9,6 +9,7 @@
 #include <string>
 
 #include "foundation/files/clock.h"
+#include "foundation/threads/broken_pipe.h"
 
 namespace quorvane {
 
@@ -23,6 +24,7 @@ void tell_log_trouble(const char* format, ...) {
     vsnprintf(text, sizeof text, format, args);
     va_end(args);
     const std::string line = std::string(date) + " log: " + text + '\n';
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     pollfd output{STDERR_FILENO, POLLOUT, 0};  // nobody may read it
     if (poll(&output, 1, 0) <= 0 || !(output.revents & POLLOUT)) return;
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());

@@ -5,6 +5,9 @@
 #include <string>
 
 #include "foundation/text/timestr.h"
+#include "foundation/threads/broken_pipe.h"
+
+using quorvane::BrokenPipeIsAnError;
 
 namespace {
 
@@ -31,6 +34,7 @@ int comlib_vprintf(int msgId, const char* fmt, va_list args) {
 
     if (hook.disabled) return 0;
     if (hook.callback) return hook.callback(hook.stream, msgId, fmt, args);
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     if (msgId != 0) fprintf(stderr, "@%s [%d] ", time__stamp(), msgId);
     return vfprintf(stderr, fmt, args);
 }

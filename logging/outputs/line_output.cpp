@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/containers/spool_file.h"
+#include "foundation/threads/broken_pipe.h"
 
 namespace quorvane {
 
@@ -50,6 +51,7 @@ void LineOutput::wake() {
 
 void LineOutput::run() {
     pthread_setname_np(pthread_self(), "log");
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     writer_->begin();
     constexpr auto never = steady_clock::time_point::max();
     auto flush_time = never;
