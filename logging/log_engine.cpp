@@ -128,7 +128,8 @@ void TLogServer::read_options(bool before_configuration) {
         if (destination.output) {
             destination.output->configure(options_, hubs_.get());
         } else {
-            destination.output = TLogOutput::make(name, next->application, hubs_.get(), options_);
+            destination.output =
+                TLogOutput::make(name, next->application, hubs_.get(), options_, ending_output(name));
             added.destinations.push_back(destination);
         }
         next->destinations.push_back(destination);
@@ -153,6 +154,12 @@ std::shared_ptr<TLogOutput> TLogServer::present_output(const std::string& name) 
     return nullptr;
 }
 
+const TLogOutput* TLogServer::ending_output(const std::string& name) const {
+    const auto last = std::find_if(ending_.rbegin(), ending_.rend(),
+                                   [&name](const Destination& ending) { return ending.name == name; });
+    return last == ending_.rend() ? nullptr : last->output.get();
+}
+
 void TLogServer::take_route(std::shared_ptr<const Route> next) {
     lowest_level_ = next->before_configuration ? LOG_MSG_DEBUG : next->lowest_level();
     std::shared_ptr<const Route> former;
@@ -165,14 +172,14 @@ void TLogServer::take_route(std::shared_ptr<const Route> next) {
     for (const Destination& destination : former->destinations) {
         if (present_output(destination.name)) continue;
         destination.output->end();
-        ending_.push_back(destination.output);
+        ending_.push_back(destination);
     }
     former.reset();
     forget_ended_outputs(std::chrono::steady_clock::now());
 }
 
 void TLogServer::forget_ended_outputs(std::chrono::steady_clock::time_point until) {
-    std::erase_if(ending_, [until](const auto& output) { return output->has_ended(until); });
+    std::erase_if(ending_, [until](const Destination& ending) { return ending.output->has_ended(until); });
 }
 
 std::shared_ptr<const TLogServer::Route> TLogServer::route() const {
@@ -206,7 +213,8 @@ void TLogServer::close() {
     static auto* const abandoned = new std::vector<std::shared_ptr<TLogOutput>>;
     static std::mutex abandoned_lock;
     const std::lock_guard guard(abandoned_lock);
-    abandoned->insert(abandoned->end(), ending_.begin(), ending_.end());
+    std::erase_if(*abandoned, [](const auto& output) { return output->has_ended(); });
+    for (const Destination& ending : ending_) abandoned->push_back(ending.output);
     ending_.clear();
 }
 

@@ -67,6 +67,7 @@ private:
     void read_options(bool before_configuration);
     void tell(int id, ...);
     std::shared_ptr<quorvane::TLogOutput> present_output(const std::string& name) const;
+    const quorvane::TLogOutput* ending_output(const std::string& name) const;
     void take_route(std::shared_ptr<const Route> next);
     void forget_ended_outputs(std::chrono::steady_clock::time_point until);
     std::shared_ptr<const Route> route() const;
@@ -89,7 +90,7 @@ private:
     quorvane::ToldOnce told_;  // what is wrong with them
     quorvane::LogCatalogue catalogue_;
     quorvane::WaitingRecords early_records_;
-    std::vector<std::shared_ptr<quorvane::TLogOutput>> ending_;  // outputs that still write what they had
+    std::vector<Destination> ending_;  // outputs that still write what they had, in the order of their ends
 
     mutable std::mutex route_lock_;
     std::shared_ptr<const Route> route_;

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <sstream>
 #include <thread>
 
 #include "connection/options.h"
@@ -245,6 +246,37 @@ TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
     log.disconnect();
     log.message(5060);
     comlib_printf(0, "A library prints where no program has told it to\n");
+}
+
+TEST(LogServer, AnOutputThatIsNamedAgainKeepsTheOrder) {
+    const TestFolder folder;
+    CGLogServer log;
+    ASSERT_EQ(open(log, Application({{"alarm", "stderr"}})), 0);
+    log.configure(Application({{"standard", folder.path + "a"}}).object, nullptr);
+    testing::internal::CaptureStdout();
+    constexpr int events = 20000;  // for which an output has room, however late its thread comes
+    std::atomic<bool> is_over = false;
+    std::thread other([&] {
+        for (int event = 0; event < events; event++) log.message(24000, event);
+        is_over = true;
+    });
+    for (int i = 0; !is_over; i++)
+        log.configure(Application({{"standard", i % 2 ? folder.path + "a" : "stdout"}}).object, nullptr);
+    other.join();
+    log.disconnect();
+
+    int found = 0;
+    for (const std::string& text : {testing::internal::GetCapturedStdout(), folder.text()}) {
+        std::istringstream lines(text);
+        int last = -1, out_of_order = 0;
+        for (std::string line; std::getline(lines, line); found++) {
+            const int event = std::atoi(line.substr(line.rfind(' ')).c_str());
+            out_of_order += event < last;
+            last = event;
+        }
+        EXPECT_EQ(out_of_order, 0);
+    }
+    EXPECT_EQ(found, events);
 }
 
 TEST(LogServer, OtherThreadsUseItWhileItOpens) {

@@ -13,8 +13,11 @@ using std::chrono::steady_clock;
 
 static constexpr auto longest_buffered = std::chrono::seconds(1);
 
-LineOutput::LineOutput(std::unique_ptr<LineWriter> writer, const TLogOptions& options)
-    : writer_(std::move(writer)), buffering_(options.buffering), thread_(&LineOutput::run, this) {}
+LineOutput::LineOutput(std::unique_ptr<LineWriter> writer, const TLogOptions& options,
+                       std::shared_future<void> begin)
+    : writer_(std::move(writer)),
+      buffering_(options.buffering),
+      thread_(&LineOutput::run, this, std::move(begin)) {}
 
 LineOutput::~LineOutput() {
     end();
@@ -49,9 +52,10 @@ void LineOutput::wake() {
     woken_.notify_one();
 }
 
-void LineOutput::run() {
+void LineOutput::run(const std::shared_future<void>& begin) {
     pthread_setname_np(pthread_self(), "log");
     const BrokenPipeIsAnError whoever_reads_it_may_end;
+    if (begin.valid()) begin.wait();
     writer_->begin();
     constexpr auto never = steady_clock::time_point::max();
     auto flush_time = never;

@@ -23,7 +23,9 @@ public:
 
 class LineOutput final : public TLogOutput {
 public:
-    LineOutput(std::unique_ptr<LineWriter> writer, const TLogOptions& options);
+    // What comes before `begin`, if that is valid, waits in memory.
+    LineOutput(std::unique_ptr<LineWriter> writer, const TLogOptions& options,
+               std::shared_future<void> begin = {});
     ~LineOutput() override;
 
     void write(const TLogMessage& record, std::string_view packed) override;
@@ -31,7 +33,7 @@ public:
     void end() override;
 
 private:
-    void run();
+    void run(const std::shared_future<void>& begin);
     bool write_waiting();  // false: there was no record that must not stay in a buffer
     void wake();
 

@@ -64,6 +64,21 @@ TEST(LineOutput, HoldsUpNobodyAndCountsWhatItHasNoRoomFor) {
     EXPECT_EQ(kept + lost, records);
 }
 
+TEST(LineOutput, BeginsWhenTheFormerOneHasEnded) {
+    Lines lines;
+    std::promise<void> end_of_former;
+    LineOutput output(std::make_unique<Writer>(lines), {}, end_of_former.get_future());
+    write(output, "after");
+    output.end();
+    {
+        const std::lock_guard guard(lines.lock);
+        lines.written += "before\n";
+    }
+    end_of_former.set_value();
+    EXPECT_TRUE(wait_until([&] { return output.has_ended(); }));
+    EXPECT_EQ(lines.text(), "before\nafter\n");
+}
+
 TEST(LineOutput, BuffersAsItsOptionsTell) {
     Lines lines;
     TLogOptions options;

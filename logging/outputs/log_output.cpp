@@ -10,8 +10,12 @@
 using namespace quorvane;
 
 std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std::string& application,
-                                             const TLogCluster* hubs, const TLogOptions& options) {
-    if (name == "network") return std::make_shared<NetworkOutput>(application, hubs, options);
+                                             const TLogCluster* hubs, const TLogOptions& options,
+                                             const TLogOutput* former) {
+    const std::shared_future<void> begin = former ? former->ended_ : std::shared_future<void>();
+    if (name == "network")
+        return std::make_shared<NetworkOutput>(application, hubs, options, NetworkOutput::usual_retry_time,
+                                               begin);
     std::unique_ptr<LineWriter> writer;
     if (name == "stdout")
         writer = std::make_unique<Console>(stdout, options);
@@ -19,5 +23,5 @@ std::shared_ptr<TLogOutput> TLogOutput::make(const std::string& name, const std:
         writer = std::make_unique<Console>(stderr, options);
     else
         writer = std::make_unique<LogFile>(name, options);
-    return std::make_shared<LineOutput>(std::move(writer), options);
+    return std::make_shared<LineOutput>(std::move(writer), options, begin);
 }

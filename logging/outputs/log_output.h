@@ -1,5 +1,8 @@
 // Where a log's records go. Each output has a thread and a memory of its own: a terminal that nobody reads, a
 // slow disk or a silent hub holds up neither those who log nor another output.
+//
+// One that follows another of the same name begins when that has ended: lines keep their order, and records
+// for the hub the files in which they wait.
 #pragma once
 
 #include <chrono>
@@ -26,13 +29,14 @@ public:
         return ended_.wait_until(until) == std::future_status::ready;
     }
 
-    // By its name in the options. A network log needs the hubs.
+    // By its name in the options. A network log needs the hubs. `former` had the same name, and may be null.
     static std::shared_ptr<TLogOutput> make(const std::string& name, const std::string& application,
-                                            const TLogCluster* hubs, const TLogOptions& options);
+                                            const TLogCluster* hubs, const TLogOptions& options,
+                                            const TLogOutput* former);
 
 protected:
     std::promise<void> end_;
-    const std::future<void> ended_ = end_.get_future();
+    const std::shared_future<void> ended_ = end_.get_future();
 };
 
 }  // namespace quorvane

@@ -41,13 +41,15 @@ std::shared_ptr<const TLogCluster> copy_of(const TLogCluster* hubs) {
 // ---- the log's threads ------------------------------------------------------------------------------------
 
 NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* hubs,
-                             const TLogOptions& options, int retry_time)
+                             const TLogOptions& options, int retry_time,
+                             const std::shared_future<void>& begin)
     : application_(application),
       retry_time_(retry_time),
       files_(spool_name(application, options)),
       spool_(files_->name()),
       loop_("log network") {
-    loop_.post([this, hubs = copy_of(hubs)] {
+    loop_.post([this, hubs = copy_of(hubs), begin] {
+        if (begin.valid()) begin.wait();
         sends_records = true;
         prepare_folder_of(spool_);
         files_->claim();
@@ -83,11 +85,12 @@ void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hub
 }
 
 void NetworkOutput::end() {
-    loop_.post([this] {
-        is_ending_ = true;
-        send_until_ = std::min(send_until_, end_deadline() - time_to_spool);
-        work();
-    });
+    loop_.post(
+        [this, send_until = end_deadline() - time_to_spool] {  // also when a former one still has its time
+            is_ending_ = true;
+            send_until_ = std::min(send_until_, send_until);
+            work();
+        });
 }
 
 // ---- sending ----------------------------------------------------------------------------------------------

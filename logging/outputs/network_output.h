@@ -17,9 +17,11 @@ namespace quorvane {
 class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
 public:
     // After both hubs failed, they are tried again every `retry_time` milliseconds: less often than
-    // subscribers do, who so are back before the records that waited.
+    // subscribers do, who so are back before the records that waited. What comes before `begin`, if that is
+    // valid, waits in memory.
+    static constexpr int usual_retry_time = 10'000;
     NetworkOutput(const std::string& application, const TLogCluster* hubs, const TLogOptions& options,
-                  int retry_time = 10'000);
+                  int retry_time = usual_retry_time, const std::shared_future<void>& begin = {});
     ~NetworkOutput() override;
 
     // Debug records and events of category 1 stay here: two hubs would go on telling each other of them.

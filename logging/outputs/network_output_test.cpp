@@ -201,6 +201,34 @@ TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
     program_log = nullptr;
 }
 
+TEST(NetworkOutput, ThatIsNamedAgainLeavesItsRecordsToTheNextRun) {
+    const TestFolder folder;
+    const std::string to_network = "(\"log\"=(\"standard\"=\"network\",\"spool\"=\"" + folder.path + "\"))";
+    {
+        StandInHub silent;
+        CGLogServer log;
+        configure(log, to_network, silent.port());
+        ASSERT_TRUE(silent.admit());
+        for (int i = 0; i < 7000; i++) log.message(4003, std::string(1000, 'a').c_str());
+        for (const std::string& output : {folder.path + "a", std::string("network")}) {
+            auto* delta = static_cast<CfgDeltaApplication*>(ConfAllocObject(CFGApplication, 1));
+            delta->changedOptions =
+                TKVListFromString(("(\"log\"=(\"standard\"=\"" + output + "\"))").c_str());
+            log.reconfigure(delta);
+            ConfFreeObject(CFGApplication, delta, 1);
+        }
+        log.message(5060);
+    }
+    StandInHub next;
+    CGLogServer log;
+    configure(log, to_network, next.port());
+    ASSERT_TRUE(next.admit());
+    int event = 0;
+    do event = next_event(next);
+    while (event == 4003);
+    EXPECT_EQ(event, 5060);
+}
+
 // A hub that is another's log server, and logs what a server does when messages arrive.
 struct LoggingHub {
     StandInHub server;
