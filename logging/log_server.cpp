@@ -6,7 +6,9 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <utility>
 
+#include "foundation/containers/g_ptr.h"
 #include "foundation/text/gprintf.h"
 #include "foundation/threads/broken_pipe.h"
 #include "foundation/threads/handle_table.h"
@@ -18,22 +20,31 @@ using namespace quorvane;
 
 namespace {
 
-// Nothing for a handle that names no open log. Each thread remembers its last one, so that an event which
-// nobody wants costs no look into the table that all threads share.
-gservice::smart_ptr<TLogServer> find_log(TLogServerHandle handle) {
-    thread_local TLogServerHandle last_handle;
-    thread_local gservice::smart_ptr<TLogServer> last;
-    if (last && handle == last_handle && last->is_open()) return last;
+// The log that a thread used last. The thread keeps it until it uses another or ends, so that a log which is
+// closed doesn't go under those who still stand in it, and an event that nobody wants costs no look into the
+// table that all threads share. Plain values, since static objects log when the main thread has destroyed its
+// others.
+thread_local TLogServerHandle last_handle = nullptr;
+thread_local TLogServer* last_log = nullptr;
 
-    const auto number = reinterpret_cast<intptr_t>(handle);
-    IGUnknown* found;
-    if (number != static_cast<GHANDLE>(number) ||
-        GetObjectFromHandle(static_cast<GHANDLE>(number), &found, IID_TLogServer) != 0)
-        return {};
-    last = static_cast<TLogServer*>(found);
+void keep_log(TLogServerHandle handle, TLogServer* log) {
     last_handle = handle;
-    found->Release();  // the table's reference
-    return last;
+    if (TLogServer* const former = std::exchange(last_log, log)) former->Release();
+}
+
+// Null for a handle that names no open log. Stays until the thread asks for another.
+TLogServer* find_log(TLogServerHandle handle) {
+    if (handle != last_handle || (last_log && !last_log->is_open())) {
+        thread_local struct AtEnd {
+            ~AtEnd() { keep_log(nullptr, nullptr); }
+        } at_end;
+        const auto number = reinterpret_cast<intptr_t>(handle);
+        IGUnknown* found = nullptr;
+        const bool is_known = number == static_cast<GHANDLE>(number) &&
+                              GetObjectFromHandle(static_cast<GHANDLE>(number), &found, IID_TLogServer) == 0;
+        keep_log(handle, is_known ? static_cast<TLogServer*>(found) : nullptr);
+    }
+    return last_log && last_log->is_open() ? last_log : nullptr;
 }
 
 // Standard output may be a pipe. Nobody waits until it is read; when its reader has ended, the text is lost
@@ -48,7 +59,7 @@ void print_without_log(const char* text) {
 }  // namespace
 
 int logMessage(TLogServerHandle handle, int id, ...) {
-    const auto log = find_log(handle);
+    TLogServer* const log = find_log(handle);
     if (!log) return log_bad_argument;
     va_list args;
     va_start(args, id);
@@ -63,7 +74,7 @@ int logSetSegmentHeader(TLogServerHandle handle, const char* text) {
         set_common_segment_header(text);
         return 0;
     }
-    const auto log = find_log(handle);
+    TLogServer* const log = find_log(handle);
     if (!log) return log_bad_argument;
     log->set_segment_header(text);
     return 0;
@@ -93,43 +104,41 @@ long CGLogServer::open(const _CfgApplication* application, const TLogCluster* cl
 }
 
 long CGLogServer::configure(const _CfgApplication* application, const TLogCluster* cluster) {
-    if (!is_connected()) return log_bad_argument;
-    log_->configure(application, cluster);
+    TLogServer* const log = find_log(log_);
+    if (!log) return log_bad_argument;
+    log->configure(application, cluster);
     return 0;
 }
 
 long CGLogServer::reconfigure(const _CfgDeltaApplication* delta) {
-    if (!is_connected() || !delta) return log_bad_argument;
-    log_->reconfigure(*delta);
+    TLogServer* const log = find_log(log_);
+    if (!log || !delta) return log_bad_argument;
+    log->reconfigure(*delta);
     return 0;
 }
 
 TLogServerHandle CGLogServer::do_connect() {
-    const auto log = find_log(m_hServer);
-    if (!log) return nullptr;
-    for_all_threads_ = log;
-    log_ = log;
+    if (!find_log(m_hServer)) return nullptr;
+    log_ = m_hServer;
     return m_hServer;
 }
 
 int CGLogServer::do_disconnect() {
-    if (!log_) return 0;
-    log_->close();
-    return FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(m_hServer))) == 0;
-}
-
-TLogServer* CGLogServer::open_log() const {
-    TLogServer* log = for_all_threads_;
-    return log && log->is_open() ? log : nullptr;
+    TLogServer* const log = find_log(log_);
+    if (!log) return 0;
+    log->close();
+    const int result = FreeHandle(static_cast<GHANDLE>(reinterpret_cast<intptr_t>(log_.exchange(nullptr))));
+    keep_log(nullptr, nullptr);
+    return result == 0;
 }
 
 bool CGLogServer::wants(int priority) const {
-    const TLogServer* log = open_log();
+    const TLogServer* log = find_log(log_);
     return !log || log->is_wanted(priority);
 }
 
 long CGLogServer::printfV(const char* format, va_list args) {
-    if (TLogServer* log = open_log()) {
+    if (TLogServer* log = find_log(log_)) {
         log->print(format, args);
         return 0;
     }
@@ -141,7 +150,7 @@ long CGLogServer::printfV(const char* format, va_list args) {
 }
 
 long CGLogServer::message_dataV(int id, int length, const void* data, int dataFormat, va_list args) {
-    if (TLogServer* log = open_log())
+    if (TLogServer* log = find_log(log_))
         log->message(id, data, length, dataFormat, args);
     else
         print_without_log(("Event " + std::to_string(id) + '\n').c_str());

@@ -22,10 +22,8 @@
 
 #include "configuration/cfglib.h"
 #include "foundation/containers/GServerT.h"
-#include "foundation/containers/g_ptr.h"
 #include "logging/log_record.h"
 
-class TLogServer;                                         // logging/log_engine.h
 using TLogServerHandle = struct TLogServerHandleRecord*;  // null and stale ones are recognised, not followed
 
 // 0, or log_bad_argument for a handle that is none.
@@ -67,10 +65,7 @@ public:
     virtual long message_data(int id, int length, const void* data, int dataFormat, ...);
 
 private:
-    TLogServer* open_log() const;  // null: there is none
-
-    gservice::smart_ptr<TLogServer> log_;  // the one last connected, so that logging needs no handle table
-    std::atomic<TLogServer*> for_all_threads_ = nullptr;  // the same: outputs log while open() runs
+    std::atomic<TLogServerHandle> log_ = nullptr;  // the one last connected; threads log while it changes
 };
 
 int log_multithreaded();

@@ -289,6 +289,23 @@ TEST(LogServer, OtherThreadsUseItWhileItOpens) {
     other.join();
 }
 
+TEST(LogServer, OthersMayLogWhileItIsOpenedAgain) {
+    const TestFolder folder;
+    const Application application({{"standard", folder.path + "a"}});
+    testing::internal::CaptureStdout();  // for the moments without a log
+    CGLogServer log;
+    std::atomic<bool> is_over = false;
+    std::vector<std::thread> others;
+    for (int i = 0; i < 4; i++)
+        others.emplace_back([&] {
+            while (!is_over) log.message(5060);
+        });
+    for (int i = 0; i < 100; i++) EXPECT_EQ(open(log, application), 0);
+    is_over = true;
+    for (std::thread& other : others) other.join();
+    testing::internal::GetCapturedStdout();
+}
+
 TEST(LogServer, ManyThreadsLogWhileItIsConfigured) {
     const TestFolder folder;
     CGLogServer log;

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/timestr.h"
