@@ -4,6 +4,7 @@
 #include <charconv>
 #include <mutex>
 #include <system_error>
+#include <utility>
 
 #include "foundation/text/safe.h"
 #include "server/application.h"
