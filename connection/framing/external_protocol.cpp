@@ -80,48 +80,38 @@ int ConnExternalProtocol::refuse(int result, int error) {
 
 int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
     if (!table_.proto_packet_length || !table_.proto_process_input) return refuse(CONN_ERROR_PROTOCOL, 0);
-    std::string all;  // with what was there before
-    if (unread_.empty()) {
-        unread_ = {static_cast<const char*>(data), size};
-    } else {
-        if (kept_.empty())  // the application waits for more while it is told of a packet
-            all = unread_;
-        else
-            all.swap(kept_);
-        all.append(static_cast<const char*>(data), size);
-        unread_ = all;
-    }
-    while (!unread_.empty()) {
-        // The operations take their bytes as writable, as tables have always declared them.
-        auto* at = reinterpret_cast<uint8_t*>(const_cast<char*>(unread_.data()));
-        const int length = table_.proto_packet_length(record(), at, static_cast<int>(unread_.size()));
+    if (connection().silent()) return CONN_SUCCESS;  // the last output leaves, and nobody hears any more
+    input_.append(static_cast<const char*>(data), size);
+    while (held_input()) {
+        auto* next = reinterpret_cast<uint8_t*>(input_.data() + cut_);
+        const int length = table_.proto_packet_length(record(), next, static_cast<int>(held_input()));
         if (length < 0) return refuse(CONN_ERROR_PROTOCOL, 0);
-        const auto packet = static_cast<size_t>(length);
-        if ((packet ? packet : unread_.size()) > lib().limits.message)
+        const auto packet_size = static_cast<size_t>(length);
+        if ((packet_size ? packet_size : held_input()) > lib().limits.message)
             return refuse(CONN_ERROR_MEMORY, EMSGSIZE);
-        if (packet == 0 || packet > unread_.size()) break;
+        if (packet_size == 0 || packet_size > held_input()) break;
 
+        // The application may wait for more while it is told of this one.
+        std::string packet(input_, cut_, packet_size);
+        cut_ += packet_size;
         unsigned char* message = nullptr;
         int message_size = 0;
-        if (table_.proto_process_input(record(), at, length, &message, &message_size) < 0)
+        if (table_.proto_process_input(record(), reinterpret_cast<uint8_t*>(packet.data()), length, &message,
+                                       &message_size) < 0)
             return refuse(CONN_ERROR_PROTOCOL, 0);
-        unread_.remove_prefix(packet);
         count_held_input(0);
         const int result = ConnPort::HandleInput(message, static_cast<size_t>(message_size), nullptr);
         if (result >= CONN_ERROR_INIT) return conn_traced("Port::HandleInput(packet,length,0,args)", result);
         if (!in_use()) return CONN_PORT_GONE;
     }
-    if (unread_.data() == all.data())
-        kept_.swap(all);  // the start of a long packet stays where it is
-    else
-        kept_ = std::string(unread_);
-    unread_ = kept_;
+    if (cut_) std::string(input_, cut_).swap(input_);  // gives their memory back
+    cut_ = 0;
     return CONN_SUCCESS;
 }
 
 void ConnExternalProtocol::drop_input() {
-    unread_ = {};
-    std::string().swap(kept_);
+    std::string().swap(input_);
+    cut_ = 0;
     ConnProtocol::drop_input();
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "connection/core/port.h"
 
@@ -25,7 +24,7 @@ public:
     std::unique_ptr<ConnPort> Clone() const override {
         return std::make_unique<ConnExternalProtocol>(&table_);
     }
-    size_t held_input() const override { return unread_.size(); }
+    size_t held_input() const override { return input_.size() - cut_; }
     void drop_input() override;
 
 private:
@@ -35,8 +34,8 @@ private:
     int refuse(int result, int error);
 
     protocol& table_;
-    std::string_view unread_;  // input behind the last packet: in `kept_`, or in what is being looked at
-    std::string kept_;
+    std::string input_;
+    size_t cut_ = 0;            // bytes of it, in packets that have gone up
     bool initialized_ = false;  // proto_dispose is due
 };
 

@@ -62,6 +62,34 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(Modes, Protocols, every_mode, mode_name);
 
+int living;  // connections that use the next one
+
+// Lines of text, as an application might frame them.
+protocol lines = [] {
+    protocol table = {};
+    table.proto_init = [](connection*) { return ++living, 0; };
+    table.proto_dispose = [](connection*) { return --living; };
+    table.proto_packet_length = [](connection*, unsigned char* data, int size) {
+        const unsigned char* end = std::find(data, data + size, '\n');
+        return *data == '!' ? -1 : end == data + size ? 0 : static_cast<int>(end - data) + 1;
+    };
+    table.proto_process_input = [](connection*, unsigned char* data, int size, unsigned char** out,
+                                   int* out_size) {
+        *out = data;
+        *out_size = size - 1;
+        return 0;
+    };
+    table.proto_process_output = [](connection*, unsigned char* data, int size, unsigned char** out,
+                                    int* out_size) {
+        static string encoded;
+        encoded.assign(data, data + size) += '\n';
+        *out = reinterpret_cast<unsigned char*>(encoded.data());
+        *out_size = size + 1;
+        return 0;
+    };
+    return table;
+}();
+
 }  // namespace
 
 TEST_P(Protocols, SimpleFramesWhatIsWritten) {
@@ -357,32 +385,8 @@ TEST_P(Protocols, AddpKeepsQuietWhenAskedTo) {
     EXPECT_GE(g_clock64() - asked, 900);
 }
 
-// Lines of text, answered in capitals, as an application might frame them.
 TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
-    static int living;
     living = 0;
-    static unsigned char encoded[64];
-    protocol lines = {};
-    lines.proto_init = [](connection*) { return ++living, 0; };
-    lines.proto_dispose = [](connection*) { return --living; };
-    lines.proto_packet_length = [](connection*, unsigned char* data, int size) {
-        const unsigned char* end = std::find(data, data + size, '\n');
-        return *data == '!' ? -1 : end == data + size ? 0 : static_cast<int>(end - data) + 1;
-    };
-    lines.proto_process_input = [](connection*, unsigned char* data, int size, unsigned char** out,
-                                   int* out_size) {
-        *out = data;
-        *out_size = size - 1;
-        return 0;
-    };
-    lines.proto_process_output = [](connection*, unsigned char* data, int size, unsigned char** out,
-                                    int* out_size) {
-        *std::copy_n(data, size, encoded) = '\n';
-        *out = encoded;
-        *out_size = size + 1;
-        return 0;
-    };
-
     CONN_CREATE how = info(0, CONN_PROTO_EXT);
     how.proto = &lines;
     CONN_ADDRESS any;
@@ -426,6 +430,29 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     for (const string text : {"!bad\n", "good\n"}) ConnWrite(client, text.data(), text.size(), nullptr);
     EXPECT_TRUE(poll_until([&] { return heard[server].input == "good"; })) << heard[server].input;
     for (CONN_HANDLE* each : {client, server}) ConnClose(each, 0);
+}
+
+// The application closes it, and then again, at once: it hears no more, but what it has written leaves.
+TEST_P(Protocols, APeerMayGoOnWhileTheLastOutputLeaves) {
+    const int port = serve();
+    protocol* table = &lines;
+    ASSERT_EQ(ConnIoCtl(server, CONNLIB_SET_PROTOCOL, &table, sizeof table), CONN_SUCCESS);
+    const string much(20'000'000, 'x');
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT) return;
+        EXPECT_EQ(ConnWrite(event.handle, much.data(), much.size(), nullptr), CONN_SUCCESS);
+        EXPECT_EQ(ConnClose(event.handle, 1), CONN_PENDING);
+        EXPECT_EQ(ConnClose(event.handle, 0), CONN_ERROR_STATE);
+    };
+    const auto peer = Peer::connected(port);
+    for (const char* each : {"one\ntwo\nthree\nfour", "five\n", "six\n", "seven\n"}) {
+        peer->write(each);
+        poll_until([] { return false; }, 5);
+    }
+    size_t got = 0;
+    EXPECT_TRUE(poll_until([&] { return (got += peer->read(1'000'000)), peer->at_end(); }));
+    EXPECT_EQ(got, much.size() + 1);
+    EXPECT_EQ(heard[accepted].input, "one");
 }
 
 TEST_P(Protocols, ALongPacketOfAnApplicationsOwnGrowsInPlace) {
