@@ -256,7 +256,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     // Whoever can write to a clear connection could have these bytes taken for protected ones.
     if ((protocol_ && protocol_->held_input()) || messages_in_place) return CONN_ERROR_STATE;
-    if (untold.input || conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
+    if (untold.memory || conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
 
     if (flags && data) {
         const _CBUFFER buffer{data, size};

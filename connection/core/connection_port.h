@@ -109,7 +109,8 @@ public:
     int64_t heard = 0;       // calls so far
     struct {                 // see waiting_events.h
         int events = 0;
-        size_t input = 0;              // memory that untold input takes, in bytes
+        size_t memory = 0;             // of those that hold up input, in bytes
+        bool goes_on = false;          // layers pass on what they have kept
         WaitingEvent* last = nullptr;  // if it still waits, and the library made it
     } untold;
 

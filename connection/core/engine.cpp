@@ -166,7 +166,7 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     resume_senders();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
-        busy = untold.go_on_inside(scan);
+        untold.go_on_inside(scan);
         // What another thread has left for this one.
         for (size_t left = networked_ ? 0 : untold.size();
              left && !leaving_ && tell(untold.take(scan), &scan); --left)
@@ -232,8 +232,8 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
 int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     const Visit port = find(*scan.handle);
     if (!port) return CONN_ERROR_HANDLE;
+    if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
     int wanted = port->transport().interest();
-    if (!wanted) return CONN_ERROR_STATE;  // failed, and not closed yet
     if (scan.looks_at_one()) wanted = scan.looks_for(wanted);
     if (!port->transport().hears()) {  // its input may go on without a word to this thread
         wanted &= ~READABLE;

@@ -61,11 +61,12 @@ int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application
 
 bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
     if (!lock.multi_threaded()) return false;
-    if (on_network_thread()) return true;
+    if (on_network_thread() || port.untold.goes_on) return true;
     if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
     if (port.calls && port.caller != std::this_thread::get_id()) return true;
-    // What the application does itself doesn't wait for what it hasn't asked for yet.
-    return port.untold.events && !of_application && event.event != CONN_EVENT_HIGH_WATER;
+    // What the application does itself doesn't wait for what it hasn't asked for yet, but for event 0.
+    const bool by_itself = of_application || event.event == CONN_EVENT_HIGH_WATER;
+    return port.untold.events && !(by_itself && port.heard);
 }
 
 // Takes the messages over, as far as anybody wants them.
@@ -160,13 +161,13 @@ int ConnLib::poll_application(PORT_SCAN_ARGS& scan) {
         if (scan.handle && !untold.has(*scan.handle)) {
             const Visit port = find(*scan.handle);
             if (!port) return CONN_ERROR_HANDLE;
-            if (!port->transport().interest()) return CONN_ERROR_STATE;  // failed, and not closed yet
+            if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
         }
         int called = 0;
         if (only_looks) {
             if (is_ready(scan)) return CONN_SUCCESS;
         } else {
-            called = untold.go_on_inside(scan);
+            untold.go_on_inside(scan);
             const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : untold.size();
             for (size_t i = 0; i < most && !leaving_ && tell(untold.take(scan), &scan); ++i) ++called;
         }

@@ -11,6 +11,8 @@
 
 #include "connection/core/engine.h"
 #include "connection/handles.h"
+#include "connection/options.h"
+#include "connection/resolver.h"
 #include "connection/testing/application.h"
 #include "connection/transport/fd_port.h"
 
@@ -81,6 +83,15 @@ public:
             ASSERT_FALSE(patience.is_over());
             ConnSleep(1);
         }
+    }
+    // Until no more is read of the last one, where a thread of the library does that.
+    void let_input_wait() const {
+        const auto waits = [&] {
+            const Locked hold(ConnLibInstance()->lock);
+            return ConnLibInstance()->find(last)->transport().is_paused(FDPort::UNTOLD);
+        };
+        for (Patience patience(30'000); mode_ == CONN_NETWORK_THREAD && !waits(); ConnSleep(1))
+            ASSERT_FALSE(patience.is_over());
     }
     void let_library_work() const {  // without a poll, if it can
         if (mode_ == CONN_NETWORK_THREAD)
@@ -207,6 +218,26 @@ const Story stories[] = {
          a.poll_to("heard");
      },
      "c0 c2 c3=x heard"},
+
+    {"ACallbackMayWaitForAnAnswerBehindMuch",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         std::string much;
+         for (int i = 0; i < 20'000; ++i) much += frame("x");
+         peer->write(much);
+         a.let_input_wait();
+         a.react = [&](CONN_EVENT& event) {
+             a.react = nullptr;
+             peer->write(frame("answer"));
+             for (Patience patience(30'000); !a.story.ends_with("=answer") && !patience.is_over();)
+                 ConnPollConnection(event.handle, CONN_POLL_CONNECTION, 1000, nullptr);
+             a.story = a.story.ends_with("=answer") ? "heard" : "waited in vain";
+         };
+         a.poll_to("heard");
+     },
+     "heard"},
 
     {"KeepAlivesBeforeEvent1AreAnswered",
      [](Teller& a) {
@@ -441,6 +472,24 @@ const Story stories[] = {
      },
      "s0 s1 s8 1015"},
 
+    {"OneWhoseAddressIsStillAskedForCanBePolled",
+     [](Teller& a) {
+         gdns_set_gdns_server("127.0.0.9");  // where nobody answers
+         conn_gdns_enabled = 1;
+         CONN_CREATE info{};
+         info.protoid = CONN_PROTO_TCP;
+         info.flags = CONN_ASYNC;
+         info.cookie = name("c");
+         CONN_ADDRESS address;
+         ConnInitHostPortAddress(&address, "somewhere.test", 1);
+         CONN_HANDLE* client = nullptr;
+         a.tell(ConnConnect(&info, Teller::on_event, &address, &client));
+         a.tell(ConnPollConnection(client, CONN_POLL_CONNECTION, 1, nullptr));
+         conn_gdns_enabled = 0;
+         gdns_set_gdns_server(nullptr);
+     },
+     "c0 0 5"},
+
     {"ALookLeavesAllAsItIs",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
@@ -506,6 +555,24 @@ TEST_P(ThreadModes, TellTheSame) {
     Teller application(mode);
     story.program(application);
     EXPECT_EQ(application.story, story.expected);
+}
+
+// The application still uses the handle of a connection that has ended.
+TEST(NetworkThread, NobodyIsHeardOfBeforeHeIsAnnounced) {
+    Teller a(CONN_NETWORK_THREAD);
+    CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+    const auto first = a.come_to(server);
+    a.poll_to("s1");
+    CONN_HANDLE* const stale = a.last;
+    const Peer second(socket(AF_INET, SOCK_STREAM, 0));
+    ConnClose(stale, 0);
+    second.connect_to(a.port_of(server));
+    a.let_wait(2);
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_EXCEPTION;
+    ASSERT_EQ(ConnDispatchEvent(stale, &event), CONN_SUCCESS) << "its number is the next one's";
+    a.poll_to("s8");
+    EXPECT_EQ(a.story, "s0 s1 s0 s1 s8");
 }
 
 INSTANTIATE_TEST_SUITE_P(

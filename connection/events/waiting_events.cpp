@@ -75,18 +75,17 @@ bool WaitingEvents::add(ConnectionPort& port, const CONN_EVENT& event, conn_queu
     const bool repeats =
         !of_application && (event.event == CONN_EVENT_REQUEST || event.event == CONN_EVENT_OUTPUT_EMPTY);
     const bool is_new = !repeats || !last || last->event.event != event.event;
-    size_t size = memory_of(messages);
+    size_t memory = memory_of(messages);
     if (is_new) {
         last = &events_.emplace_back(event, port.shared_from_this(), of_application);
         port.untold.last = of_application ? nullptr : last;
         ++port.untold.events;
-        if (last->brings_input()) size += sizeof *last + static_cast<size_t>(std::max(event.size, 0));
-        if (last->asks_how_to_go_on()) size = plenty + 1;
+        if (last->holds_up_input()) memory += sizeof *last + static_cast<size_t>(std::max(event.size, 0));
     }
     conn_append_queue(&last->messages, &messages);
-    last->input += size;
-    port.untold.input += size;
-    if (size && port.untold.input > most_input(port) && !port.closed())
+    last->memory += memory;
+    port.untold.memory += memory;
+    if (!port.closed() && (last->asks_how_to_go_on() || port.untold.memory > most_input(port)))
         port.transport().pause_input(FDPort::UNTOLD);
     return is_new;
 }
@@ -105,7 +104,7 @@ std::list<WaitingEvent> WaitingEvents::take_first(Condition condition) {
 void WaitingEvents::leaves(const WaitingEvent& event) {
     auto& untold = event.port->untold;
     --untold.events;
-    untold.input -= event.input;
+    untold.memory -= event.memory;
     if (untold.last == &event) untold.last = nullptr;
 }
 
@@ -125,34 +124,33 @@ std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
     });
 }
 
-void WaitingEvents::told(WaitingEvent& event) {
+void WaitingEvents::told(const WaitingEvent& event) {
     std::erase(being_told_, &event);
-    go_on(event);
-}
-
-void WaitingEvents::go_on(WaitingEvent& event) {
-    ConnectionPort& port = *event.port;
-    if (!std::exchange(event.input, 0) || port.closed() || port.untold.input) return;
-    port.Control(PORT_GO_ON, nullptr, 0);  // what was read already comes first
-    if (!port.closed() && !port.untold.input) port.transport().resume_input(FDPort::UNTOLD);
+    if (event.holds_up_input() && may_go_on(*event.port)) go_on(*event.port);
 }
 
 // As where nothing waits: a client is read from event 2 on, and who was accepted when his callback polls him
 // alone.
-bool WaitingEvents::go_on_inside(const PORT_SCAN_ARGS& scan) {
-    const auto waits_for_more = [&](const WaitingEvent* each) {
-        return each->input && each->asks_how_to_go_on() && each->port->caller == std::this_thread::get_id() &&
-               (each->event.event == CONN_EVENT_CONNECTED || scan.handle == each->port->GetConnHandle());
-    };
-    bool heard = false;
-    for (;;) {
-        const auto found = std::find_if(being_told_.begin(), being_told_.end(), waits_for_more);
-        if (found == being_told_.end()) return heard;
-        const ConnectionPort& port = *(*found)->port;
-        const int64_t before = port.heard;
-        go_on(**found);
-        heard |= port.heard != before;
+void WaitingEvents::go_on_inside(const PORT_SCAN_ARGS& scan) {
+    for (size_t i = 0; i < being_told_.size(); ++i) {  // a blocking connection's answer may give the lock up
+        const WaitingEvent& each = *being_told_[i];
+        ConnectionPort& port = *each.port;
+        if (each.holds_up_input() && port.caller == std::this_thread::get_id() && may_go_on(port) &&
+            (each.event.event != CONN_EVENT_ACCEPTED || scan.handle == port.GetConnHandle()))
+            go_on(port);
     }
+}
+
+bool WaitingEvents::may_go_on(const ConnectionPort& port) {
+    return !port.closed() && port.transport().is_paused(FDPort::UNTOLD) && !port.untold.memory;
+}
+
+// What layers have kept is told in its turn, so that nobody is called here.
+void WaitingEvents::go_on(ConnectionPort& port) {
+    port.transport().resume_input(FDPort::UNTOLD);
+    port.untold.goes_on = true;
+    port.Control(PORT_GO_ON, nullptr, 0);
+    port.untold.goes_on = false;
 }
 
 void WaitingEvents::forget(ConnectionPort& port) {

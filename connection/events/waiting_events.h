@@ -7,10 +7,9 @@
 //   Cookie, argument and queue are filled in when it is told (callbacks.cpp);
 // - it holds the descriptor, so that the handle names no other connection before the closing has been told;
 // - messages enter the application's queue when they are told. Those that nobody has heard of share an event;
-// - a connection with much untold input isn't read, and only with much, so that keep-alives behind it get
-//   their answers;
-// - after events 1 and 2 the input waits until their callbacks have ended or poll for more, as these may
-//   choose a protocol or TLS. Only whole keep-alives at its head are taken out, and answered;
+// - a connection's input is held up by events 1 and 2, which may choose a protocol or TLS, and by much untold
+//   input, only by much, so that keep-alives behind it get their answers. It goes on once the callback has
+//   ended, or polls for more. Until then, whole keep-alives at its head are taken out, and answered;
 // - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
 //   the server;
 // - what waits ends with its connection when the application closes that at once, and is told otherwise;
@@ -44,12 +43,14 @@ struct WaitingEvent {
     bool asks_how_to_go_on() const {
         return event.event == CONN_EVENT_ACCEPTED || event.event == CONN_EVENT_CONNECTED;
     }
+    // What arrives may have to wait for it.
+    bool holds_up_input() const { return brings_input() || asks_how_to_go_on(); }
 
     CONN_EVENT event;
     const std::shared_ptr<ConnectionPort> port;
     std::shared_ptr<Descriptor> descriptor;
     conn_queue messages{};
-    size_t input = 0;  // bytes of memory that its input takes
+    size_t memory = 0;  // in bytes, if it holds up input
 
 private:
     CONN_ADDRESS addresses_[2];
@@ -67,10 +68,9 @@ public:
     // nothing. To be given to told() afterwards.
     std::list<WaitingEvent> take(const PORT_SCAN_ARGS& scan);
     std::list<WaitingEvent> take(const ConnectionPort& of);
-    void told(WaitingEvent& event);  // the connection's input goes on
-    // The calling thread polls, maybe from within a callback for which input waits: that goes on now. True:
-    // the application heard of some.
-    bool go_on_inside(const PORT_SCAN_ARGS& scan);
+    void told(const WaitingEvent& event);
+    // The calling thread polls, maybe from within a callback that holds up input: that goes on now.
+    void go_on_inside(const PORT_SCAN_ARGS& scan);
 
     void forget(ConnectionPort& port);
     bool forget_timer(int id);  // an expired one; false: there is none
@@ -88,10 +88,11 @@ private:
     std::list<WaitingEvent> take_first(Condition condition);
     static void leaves(const WaitingEvent& event);  // the list
     size_t most_input(const ConnectionPort& port) const;
-    static void go_on(WaitingEvent& event);
+    static bool may_go_on(const ConnectionPort& port);
+    static void go_on(ConnectionPort& port);
 
-    std::list<WaitingEvent> events_;         // oldest first
-    std::vector<WaitingEvent*> being_told_;  // taken by then
+    std::list<WaitingEvent> events_;               // oldest first
+    std::vector<const WaitingEvent*> being_told_;  // taken by then
 };
 
 }  // namespace quorvane

@@ -59,6 +59,19 @@ TEST_P(SocksProxy, AgreesBeforeTheApplicationHearsOfTheConnection) {
     EXPECT_EQ(await(*peer, 6), "answer");
 }
 
+TEST_P(SocksProxy, WhoeverHearsTheTargetsFirstWordsMayWaitForMore) {
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(80, CONN_ASYNC, &client), CONN_SUCCESS);
+    const auto peer = proxy_->accepted();
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT || heard[client].input != "first") return;
+        peer->write("more");
+        EXPECT_TRUE(poll_until([&] { return heard[client].input == "firstmore"; }));
+    };
+    peer->write("\5\0\5\0\0\1\0\0\0\0\0\0first"s);
+    EXPECT_TRUE(poll_until([&] { return heard[client].input == "firstmore"; }));
+}
+
 TEST_P(SocksProxy, NeedsNoName) {
     EveryMode::TearDown();
     setenv("VTRX_CONN_USE_PROXY", "address=127.0.0.9;port=1080", 1);  // which no name leads to
