@@ -10,6 +10,7 @@
 #include "connection/testing/program.h"
 #include "foundation/lists/xkvlist.h"
 
+using namespace std::string_literals;
 using std::string;
 using testing::Contains;
 using testing::ElementsAre;
@@ -296,6 +297,28 @@ TEST_P(Tls, AClosingConnectionDeliversALongMessageFirst) {
     ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
     EXPECT_THAT(heard[client].messages, ElementsAre(message));
+}
+
+// Whether it has yet to hear of the client, or works on its first message.
+TEST_P(Tls, KeepAlivesAreAnsweredWhileTheApplicationWorks) {
+    if (GetParam() != CONN_NETWORK_THREAD) return;  // others answer when the application polls
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve(CONN_PROTO_ADDP);
+    Program peer("openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(port));
+    char number = 0;
+    const auto expect_answer = [&] {
+        peer.tell("p2P\0\0"s + ++number);
+        for (Patience patience(30'000); !peer.said("p2p\0\0"s + number); ConnSleep(1))
+            ASSERT_FALSE(patience.is_over()) << "to " << int{number};
+    };
+    expect_answer();
+    expect_answer();
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_REQUEST) expect_answer();
+    };
+    peer.tell("\0\0\0\5hello"s);
+    ASSERT_TRUE(poll_until([&] { return !heard[accepted].messages.empty(); }));
+    EXPECT_THAT(heard[accepted].messages, ElementsAre("hello"));
 }
 
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {

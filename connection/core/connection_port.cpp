@@ -155,8 +155,7 @@ std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> t
 }
 
 bool ConnectionPort::takes_keep_alives() const {
-    return layers_.size() == 1 && protocol_ && protocol_->speaks_control_packets() &&
-           !protocol_->held_input();
+    return protocol_ && protocol_->speaks_control_packets() && !protocol_->held_input();
 }
 
 void ConnectionPort::take_settings() {

@@ -78,8 +78,9 @@ public:
     bool leaves_messages();
     // Whether a framed message for many connections may go straight to the transport of this one.
     bool sends_plain_packets() const { return sends_plain_packets_; }
-    // Whether what comes next may be a keep-alive, as it comes from the system.
+    // Whether the protocol takes a keep-alive next, if one comes.
     bool takes_keep_alives() const;
+    bool reads_from_system() const { return layers_.size() == 1 && protocol_; }  // without a layer between
     void print(int number);
 
     ConnLib& owner;

@@ -22,6 +22,9 @@ constexpr size_t sent_packet_limit = 16380;
 constexpr size_t received_packet_limit = 16383;
 constexpr size_t received_message_limit = 256 << 20;
 constexpr size_t control_packet_size = 6;
+constexpr bool begins_control_packet(std::string_view input) {  // and has it whole
+    return input.size() >= control_packet_size && input.starts_with("p2");
+}
 constexpr std::string_view extension_mark = "$PACKET EXTENSION V1.00$";  // then the message's length, 4 bytes
 
 struct Frame {

@@ -40,13 +40,13 @@ void ConnSimpleProtocol::take_control_packet(std::span<const uint8_t> packet, By
 
 void ConnSimpleProtocol::hold_input() {
     held_.emplace();
-    connection().transport().pause_input(FDPort::HELD);
+    connection().transport().pause_input(FDPort::AT_MARK);
 }
 
 int ConnSimpleProtocol::release_input() {
     const std::string input = *std::exchange(held_, std::nullopt);
     const Reading here(connection().transport());
-    connection().transport().resume_input(FDPort::HELD);
+    connection().transport().resume_input(FDPort::AT_MARK);
     return input.empty() ? int{CONN_SUCCESS} : HandleInput(input.data(), input.size(), nullptr);
 }
 

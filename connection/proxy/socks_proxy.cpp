@@ -95,7 +95,8 @@ int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const 
 }
 
 int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
-    if (handshake() == Handshake::done) return ConnPort::HandleInput(data, size, from);
+    if (handshake() == Handshake::done)  // TLS, if there is any, stands between this and the protocol
+        return connection().secured ? ConnPort::HandleInput(data, size, from) : hand_up(data, size);
     if (handshake() != Handshake::as_client) return CONN_ERROR_INIT;
 
     ByteReader input(data, size);

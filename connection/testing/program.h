@@ -27,7 +27,7 @@ public:
         input_ = in[1];
         output_ = out[0];
         fcntl(output_, F_SETFL, O_NONBLOCK);
-        if (!input.empty() && write(input_, input.data(), input.size()) < 0) said_ = "no input";
+        tell(input);
     }
     ~Program() {
         close(input_);
@@ -39,6 +39,9 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
+    void tell(const std::string& input) {
+        if (!input.empty() && write(input_, input.data(), input.size()) < 0) said_ = "no input";
+    }
     // All that it has written until now.
     const std::string& said() {
         char buffer[4096];

@@ -69,8 +69,8 @@ public:
     int Close(int flags);
     void force_close();  // whatever the state
     // Why nobody reads; a close has ENDED it for good. While input waits to be told, keep-alives at its head
-    // still get their answers. The protocol has HELD what comes behind a packet.
-    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4, ENDED = 8, HELD = 16 };
+    // still get their answers, until a layer has KEPT some that is none. Whoever closes soon stops AT_MARK.
+    enum Pause : int { UNTOLD = 1, READ_ELSEWHERE = 2, HELD_BACK = 4, ENDED = 8, KEPT = 16, AT_MARK = 32 };
     void pause_input(Pause why);
     void resume_input(Pause why);
     bool is_paused(Pause why) const { return pauses_ & why; }

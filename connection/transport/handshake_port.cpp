@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "connection/core/connection_port.h"
+#include "connection/framing/frame_parser.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
@@ -34,15 +35,25 @@ int HandshakePort::wait_for_handshake() {
 }
 
 int HandshakePort::hand_up(const void* data, size_t size) {
-    if (!connection().transport().is_paused(FDPort::UNTOLD))
-        return ConnPort::HandleInput(data, size, nullptr);
-    kept_.append(static_cast<const char*>(data), size);
-    return CONN_SUCCESS;
+    std::string_view input(static_cast<const char*>(data), size);
+    FDPort& transport = connection().transport();
+    for (; !input.empty() && transport.is_paused(FDPort::UNTOLD); input.remove_prefix(control_packet_size)) {
+        if (!kept_.empty() || !begins_control_packet(input) || !connection().takes_keep_alives()) {
+            kept_.append(input);
+            transport.pause_input(FDPort::KEPT);
+            return CONN_SUCCESS;
+        }
+        const int result = ConnPort::HandleInput(input.data(), control_packet_size, nullptr);
+        if (result >= CONN_ERROR_INIT) return result;
+        if (!in_use()) return CONN_PORT_GONE;
+    }
+    return input.empty() ? int{CONN_SUCCESS} : ConnPort::HandleInput(input.data(), input.size(), nullptr);
 }
 
 int HandshakePort::Control(int command, void* arg, int size) {
     if (command == PORT_GO_ON && !kept_.empty()) {
         const std::string kept = std::exchange(kept_, {});
+        connection().transport().resume_input(FDPort::KEPT);
         ConnPort::HandleInput(kept.data(), kept.size(), nullptr);
         if (!in_use()) return CONN_PORT_GONE;
     }

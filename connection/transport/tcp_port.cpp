@@ -357,16 +357,22 @@ void FDTCPPort::read(int events) {
 }
 
 // Of input that waits, takes whole keep-alives from the head. All else stays where it is: who may still
-// choose the protocol or TLS needs every byte of it.
+// choose the protocol or TLS needs every byte of it. Only a layer between can tell what it is made of, and
+// keeps the rest.
 void FDTCPPort::answer_keep_alives() {
-    char head[control_packet_size];
+    char input[1000];
     while (connection().takes_keep_alives()) {
-        const ssize_t size = recv(fd(), head, sizeof head, MSG_DONTWAIT | MSG_PEEK);
+        const bool is_clear = connection().reads_from_system();
+        const ssize_t size = recv(fd(), input, is_clear ? control_packet_size : sizeof input,
+                                  is_clear ? MSG_DONTWAIT | MSG_PEEK : MSG_DONTWAIT);
         if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
-        if (size != sizeof head || head[0] != 'p' || head[1] != '2') break;
-        recv(fd(), head, sizeof head, MSG_DONTWAIT);
-        notify(CONN_EVENT_INPUT, head, sizeof head);
-        if (!in_use() || hears()) return;
+        if (size <= 0) break;
+        if (is_clear) {
+            if (!begins_control_packet({input, static_cast<size_t>(size)})) break;
+            recv(fd(), input, control_packet_size, MSG_DONTWAIT);
+        }
+        notify(CONN_EVENT_INPUT, input, static_cast<size_t>(size));
+        if (!in_use() || !heeds_keep_alives()) return;
     }
     ignore_keep_alives();
 }
