@@ -50,12 +50,9 @@ int Channel::begin(Owned<SSL> ssl, int port, const char* host) {
 }
 
 int Channel::HandleInput(const void* bytes, int count, void* cookie) {
-    // Whoever waits for more from within a callback first gets the rest of what came before.
-    int result = from_peer_.empty() ? int{CONN_SUCCESS} : take_input(cookie);
-    if (result >= CONN_ERROR_INIT) return result;
-    from_peer_ = {static_cast<const char*>(bytes), static_cast<size_t>(count)};
-    result = take_input(cookie);
-    from_peer_ = {};
+    from_peer_.emplace_back(static_cast<const char*>(bytes), static_cast<size_t>(count));
+    const int result = take_input(cookie);
+    from_peer_.clear();  // nobody reads what is left after a farewell or a failure
     return result;
 }
 
@@ -166,14 +163,16 @@ BIO* Channel::make_bio(Channel& channel) {
 }
 
 int Channel::read(BIO* bio, char* to, int most) {
-    std::string_view& input = static_cast<Channel*>(BIO_get_data(bio))->from_peer_;
+    auto& input = static_cast<Channel*>(BIO_get_data(bio))->from_peer_;
     BIO_clear_retry_flags(bio);
     if (input.empty()) {
         BIO_set_retry_read(bio);
         return -1;
     }
-    const size_t count = input.copy(to, static_cast<size_t>(most));
-    input.remove_prefix(count);
+    std::string_view& next = input.front();
+    const size_t count = next.copy(to, static_cast<size_t>(most));
+    next.remove_prefix(count);
+    if (next.empty()) input.erase(input.begin());
     return static_cast<int>(count);
 }
 

@@ -48,7 +48,9 @@ private:
     const std::shared_ptr<const Credentials> credentials_;
     std::atomic<int> references_ = 1;
     Owned<SSL> ssl_;
-    std::string_view from_peer_;  // what OpenSSL has not read yet of the present input
+    // What OpenSSL has not read yet: of the present input, and of more that came while the layers above
+    // waited for it from within.
+    std::vector<std::string_view> from_peer_;
     std::vector<char> to_peer_;
     int port_ = -1;  // for log lines
     enum { idle, handshake, open, failed } state_ = idle;

@@ -321,6 +321,51 @@ TEST_P(Tls, KeepAlivesAreAnsweredWhileTheApplicationWorks) {
     EXPECT_THAT(heard[accepted].messages, ElementsAre("hello"));
 }
 
+TEST_P(Tls, CallbacksMayPollWithinOneAnother) {
+    string much;
+    for (int i = 0; i < 300'000; ++i) much += std::to_string(i) + ' ';
+    int depth = 0;
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT || depth == 3) return;
+        ++depth;
+        for (int i = 0; i < 3; ++i) ConnPoll(CONN_POLL_ALL, 1, nullptr);
+        --depth;
+    };
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve();
+    use("tls=1");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
+    EXPECT_EQ(ConnWrite(client, much.data(), much.size(), nullptr), CONN_SUCCESS);
+    EXPECT_TRUE(poll_until([&] { return heard[accepted].input.size() >= much.size(); }));
+    EXPECT_TRUE(heard[accepted].input == much);
+}
+
+// The application closes it, and then again, at once: it hears no more, but what it has written leaves.
+TEST_P(Tls, APeerMayGoOnWhileTheLastOutputLeaves) {
+    const string much(16'000'000, 'x');
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const int port = serve();
+    use("tls=1");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client), CONN_SUCCESS);
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT) return;
+        if (event.handle == client) {
+            ConnWrite(client, much.data(), 100'000, nullptr);
+            return;
+        }
+        EXPECT_EQ(ConnWrite(event.handle, much.data(), much.size(), nullptr), CONN_SUCCESS);
+        EXPECT_EQ(ConnClose(event.handle, 1), CONN_PENDING);
+        EXPECT_EQ(ConnClose(event.handle, 0), CONN_ERROR_STATE);
+    };
+    ASSERT_TRUE(poll_until([&] { return accepted != nullptr; }));
+    EXPECT_EQ(ConnWrite(client, much.data(), 100'000, nullptr), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
+    EXPECT_EQ(heard[client].input.size(), much.size());
+}
+
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {
     const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
     peer->write(string("\0\0\0\1x\0\0\0", 8));  // a message, and the start of another

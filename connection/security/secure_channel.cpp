@@ -277,8 +277,9 @@ int ConnSecureChannel::Write(const void* bytes, int count) {
 }
 
 int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
-    const int result = hand_up(bytes, static_cast<size_t>(count));
-    return in_use() ? result : int{CONN_ERROR_ABORTED};  // nobody is left to read what may follow
+    // What is refused above doesn't end the channel: while the last output leaves, all input is.
+    hand_up(bytes, static_cast<size_t>(count));
+    return in_use() ? CONN_SUCCESS : CONN_ERROR_ABORTED;
 }
 
 }  // namespace quorvane
