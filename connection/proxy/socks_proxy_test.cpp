@@ -72,6 +72,28 @@ TEST_P(SocksProxy, WhoeverHearsTheTargetsFirstWordsMayWaitForMore) {
     EXPECT_TRUE(poll_until([&] { return heard[client].input == "firstmore"; }));
 }
 
+TEST_P(SocksProxy, KeepAlivesAreAnsweredWhileTheApplicationWorks) {
+    if (GetParam() != CONN_NETWORK_THREAD) return;  // others answer when the application polls
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(80, CONN_ASYNC, &client, CONN_PROTO_ADDP), CONN_SUCCESS);
+    const auto peer = proxy_->accepted();
+    peer->write("\5\0\5\0\0\1\0\0\0\0\0\0p2P\0\0\1"s);
+    string got;
+    const auto await_end = [&](const string& end) {
+        for (Patience patience(30'000); !got.ends_with(end); got += peer->read_text()) {
+            ASSERT_FALSE(patience.is_over()) << got.size();
+            ConnSleep(1);
+        }
+    };
+    await_end("p2p\0\0\1"s);
+    peer->write("p2P\0\0\2"s);
+    await_end("p2p\0\0\2"s);
+    peer->write("\0\0\0\4textp2P\0\0\3"s);
+    ASSERT_TRUE(poll_until([&] { return !heard[client].messages.empty(); }));
+    EXPECT_THAT(heard[client].messages, ElementsAre("text"));
+    await_end("p2p\0\0\3"s);
+}
+
 TEST_P(SocksProxy, NeedsNoName) {
     EveryMode::TearDown();
     setenv("VTRX_CONN_USE_PROXY", "address=127.0.0.9;port=1080", 1);  // which no name leads to
