@@ -50,7 +50,7 @@ int Channel::begin(Owned<SSL> ssl, int port, const char* host) {
 }
 
 int Channel::HandleInput(const void* bytes, int count, void* cookie) {
-    from_peer_.emplace_back(static_cast<const char*>(bytes), static_cast<size_t>(count));
+    if (count) from_peer_.emplace_back(static_cast<const char*>(bytes), static_cast<size_t>(count));
     const int result = take_input(cookie);
     from_peer_.clear();  // nobody reads what is left after a farewell or a failure
     return result;

@@ -321,14 +321,16 @@ TEST_P(Tls, KeepAlivesAreAnsweredWhileTheApplicationWorks) {
     EXPECT_THAT(heard[accepted].messages, ElementsAre("hello"));
 }
 
-TEST_P(Tls, CallbacksMayPollWithinOneAnother) {
+TEST_P(Tls, CallbacksMayWaitForMoreWithinOneAnother) {
     string much;
     for (int i = 0; i < 300'000; ++i) much += std::to_string(i) + ' ';
     int depth = 0;
     react = [&](CONN_EVENT& event) {
         if (event.event != CONN_EVENT_INPUT || depth == 3) return;
         ++depth;
-        for (int i = 0; i < 3; ++i) ConnPoll(CONN_POLL_ALL, 1, nullptr);
+        const size_t before = heard[accepted].input.size();
+        EXPECT_TRUE(
+            poll_until([&] { return heard[accepted].input.size() > before || before == much.size(); }));
         --depth;
     };
     use("tls=1;certificate=server.pem;certificate-key=server.key");

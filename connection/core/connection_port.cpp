@@ -511,9 +511,7 @@ void ConnectionPort::show_counts() {
 
 bool ConnectionPort::leaves_messages() {
     if (!old_style_ || !scan || scan->mode & CONN_POLL_EVENTS) return false;
-    const bool in_a_set = handle < FD_SETSIZE;
-    if (scan->filter ? !in_a_set || !FD_ISSET(handle, scan->filter) : scan->handle != GetConnHandle())
-        return false;
+    if (!(scan->handle || scan->filter) || !scan->includes(handle)) return false;
     ++scan->nRequests;
     return true;
 }

@@ -167,6 +167,7 @@ int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
         untold.go_on_inside(scan);
+        busy = readings.go_on_inside(scan);
         // What another thread has left for this one.
         for (size_t left = networked_ ? 0 : untold.size();
              left && !leaving_ && tell(untold.take(scan), &scan); --left)
@@ -263,7 +264,7 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
            (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
                (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0),
            scan);
-    busy = port->heard != heard;
+    busy |= port->heard != heard;
     return CONN_SUCCESS;
 }
 

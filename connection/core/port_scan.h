@@ -5,6 +5,7 @@
 
 #include "connection/connlib.h"
 #include "connection/core/poller.h"
+#include "connection/handles.h"
 
 namespace quorvane {
 
@@ -20,6 +21,10 @@ struct PORT_SCAN_ARGS {
     int looks_for(int interest) const {  // of what the connection waits for
         return (mode & CONN_POLL_CONNECTION ? READABLE : 0) |
                (mode & CONN_POLL_WRITABLE ? interest & WRITABLE : 0);
+    }
+    bool includes(int fd) const {
+        if (handle) return *handle == handle_of(fd);
+        return !filter || (fd < FD_SETSIZE && FD_ISSET(fd, filter));
     }
     void worked_on(int fd) {
         if (pending && fd < FD_SETSIZE) FD_SET(fd, pending);

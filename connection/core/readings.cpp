@@ -11,7 +11,7 @@ namespace quorvane {
 Reading::Reading(FDPort& port, const OutputPiece& input)
     : readings_(port.lib().readings),
       blocks_(port.lib().output_blocks),
-      port_(&port),
+      port_(port),
       input_(input),
       thread_(std::this_thread::get_id()),
       in_place_(port.connection().messages_in_place) {
@@ -25,13 +25,13 @@ Reading::~Reading() {
 }
 
 void Reading::give_up() {
-    FDPort* const port = std::exchange(port_, nullptr);
-    if (port && more_came_ && port->in_use()) port->resume_input(FDPort::READ_ELSEWHERE);
+    if (!std::exchange(is_given_up_, true) && more_came_ && port_.in_use())
+        port_.resume_input(FDPort::READ_ELSEWHERE);
 }
 
 bool Readings::is_read_elsewhere(FDPort& port) {
     for (Reading* each : all_) {
-        if (each->port_ != &port || each->gives_way()) continue;
+        if (&each->port_ != &port || each->is_given_up_ || each->gives_way()) continue;
         each->more_came_ = true;
         port.pause_input(FDPort::READ_ELSEWHERE);
         return true;
@@ -42,6 +42,22 @@ bool Readings::is_read_elsewhere(FDPort& port) {
 void Readings::give_up_mine() {
     for (Reading* each : all_)
         if (each->gives_way()) each->give_up();
+}
+
+bool Readings::go_on_inside(const PORT_SCAN_ARGS& scan) {
+    std::vector<FDPort*> mine;  // all that the thread is inside of, which keeps them
+    for (const Reading* each : all_)
+        if (each->gives_way()) mine.push_back(&each->port_);
+    bool heard = false;
+    for (FDPort* each : mine) {
+        if (!each->in_use() || each->is_paused(FDPort::UNTOLD) || !scan.includes(each->connection().handle))
+            continue;
+        const ConnectionPort& port = each->connection();
+        const int64_t before = port.heard;
+        each->connection().Control(PORT_GO_ON, nullptr, 0);
+        heard |= port.heard != before;
+    }
+    return heard;
 }
 
 const OutputPiece* Readings::holder_of(const char* begin, const char* end) const {

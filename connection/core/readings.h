@@ -12,11 +12,15 @@ namespace quorvane {
 
 class FDPort;
 class Reading;
+struct PORT_SCAN_ARGS;
 
 class Readings {
 public:
     bool is_read_elsewhere(FDPort& port);  // then its reader looks again
     void give_up_mine();                   // the calling thread waits
+    // It polls from within callbacks: what layers still have of the input in hand comes before any other.
+    // True: the application heard of some.
+    bool go_on_inside(const PORT_SCAN_ARGS& scan);
     // The input in which these bytes stand, or null.
     const OutputPiece* holder_of(const char* begin, const char* end) const;
 
@@ -41,7 +45,8 @@ private:
 
     Readings& readings_;
     OutputBlocks& blocks_;
-    FDPort* port_;  // null: given up
+    FDPort& port_;
+    bool is_given_up_ = false;
     const OutputPiece input_;
     const std::thread::id thread_;
     const bool in_place_;

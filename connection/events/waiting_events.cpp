@@ -118,8 +118,7 @@ std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
         const ConnectionPort& port = *each.port;
         if (port.calls && port.caller != self) return false;
         if (each.event.event == CONN_EVENT_TIMER && !(scan.mode & CONN_POLL_TIMERS)) return false;
-        if (scan.handle) return port.GetConnHandle() == *scan.handle;
-        if (scan.filter) return port.handle < FD_SETSIZE && FD_ISSET(port.handle, scan.filter) != 0;
+        if (scan.handle || scan.filter) return scan.includes(port.handle);
         return each.event.event == CONN_EVENT_TIMER || (scan.mode & CONN_POLL_EVENTS) != 0;
     });
 }

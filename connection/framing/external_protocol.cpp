@@ -6,6 +6,7 @@
 
 #include "connection/core/connection_port.h"
 #include "connection/core/engine.h"
+#include "connection/transport/fd_port.h"
 
 namespace quorvane {
 
@@ -107,6 +108,14 @@ int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_A
     if (cut_) std::string(input_, cut_).swap(input_);  // gives their memory back
     cut_ = 0;
     return CONN_SUCCESS;
+}
+
+int ConnExternalProtocol::Control(int command, void* arg, int size) {
+    if (command == PORT_GO_ON && held_input()) {
+        HandleInput("", 0, nullptr);
+        if (!in_use()) return CONN_PORT_GONE;
+    }
+    return ConnProtocol::Control(command, arg, size);
 }
 
 void ConnExternalProtocol::drop_input() {

@@ -18,6 +18,7 @@ public:
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    int Control(int command, void* arg, int size) override;
     int Configure(xkv_list_tag* params) override;
     int BeforeReplace() override;
     int AfterReplace() override;

@@ -432,6 +432,19 @@ TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     for (CONN_HANDLE* each : {client, server}) ConnClose(each, 0);
 }
 
+TEST_P(Protocols, ACallbackMayWaitForTheNextPacket) {
+    const int port = serve();
+    protocol* table = &lines;
+    ASSERT_EQ(ConnIoCtl(server, CONNLIB_SET_PROTOCOL, &table, sizeof table), CONN_SUCCESS);
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_INPUT || heard[accepted].input != "one") return;
+        EXPECT_TRUE(poll_until([&] { return heard[accepted].input == "onetwo"; }));
+    };
+    const auto peer = Peer::connected(port);
+    peer->write("one\ntwo\n");
+    EXPECT_TRUE(poll_until([&] { return heard[accepted].input == "onetwo"; }));
+}
+
 // The application closes it, and then again, at once: it hears no more, but what it has written leaves.
 TEST_P(Protocols, APeerMayGoOnWhileTheLastOutputLeaves) {
     const int port = serve();

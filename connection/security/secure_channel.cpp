@@ -271,6 +271,12 @@ int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADD
                     : int{CONN_ERROR_NO_SECURITY_MODULE};
 }
 
+int ConnSecureChannel::Control(int command, void* arg, int size) {
+    const int result = HandshakePort::Control(command, arg, size);
+    if (command != PORT_GO_ON || !in_use() || !channel_) return result;
+    return channel_->HandleInput("", 0, nullptr);  // the rest of what it has
+}
+
 int ConnSecureChannel::Write(const void* bytes, int count) {
     const _CBUFFER buffer = {bytes, static_cast<size_t>(count)};
     return ConnPort::Send(&buffer, 1, nullptr);

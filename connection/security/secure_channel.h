@@ -31,6 +31,7 @@ public:
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
+    int Control(int command, void* arg, int size) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;  // protected bytes
     std::unique_ptr<ConnPort> Clone() const override;

@@ -151,7 +151,7 @@ std::unique_ptr<FDPort> make_wrapped_port(int fd);  // a descriptor of the appli
 // The port's own commands to itself.
 enum : int {
     PORT_RESUME_ACCEPTING = 90,
-    PORT_GO_ON = 92,  // layers pass on what they kept until the application had heard what was before it
+    PORT_GO_ON = 92,  // layers pass on what they have of the input, as the application waits for it
 };
 
 int conn_get_socket_error(int fd);  // the pending error; 0: none, -1: can't be read
