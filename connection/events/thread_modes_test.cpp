@@ -255,6 +255,22 @@ const Story stories[] = {
      },
      "s0 s1 s4=x"},
 
+    {"AResetBeforeEvent1IsNoOrderlyEnd",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_ADDP, "s");
+         const auto peer = a.come_to(server);
+         a.let_wait(2);
+         peer->reset();
+         const auto next = a.come_to(server);  // by then the reset has been seen
+         a.let_wait(4);
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event == CONN_EVENT_EXCEPTION)
+                 a.tell(static_cast<const PORT_ERROR_INFO*>(event.data)->err == ECONNRESET ? "reset" : "end");
+         };
+         a.poll_to("reset");
+     },
+     "s0 s1 s0 s1 s8 reset"},
+
     {"KeepAlivesAreAnsweredWhenOnePauseIsOverAndAnotherIsNot",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_ADDP, "s");

@@ -120,6 +120,7 @@ private:
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
     bool writing_ = false;             // a thread is in such a write
     int write_error_ = 0;              // told once the input has been read to its end
+    int read_error_ = 0;               // found while the input waited; the system tells it only once
     bool starved_ = false;             // can't accept; told once
     PortTimer accept_timer_;
 };
@@ -340,7 +341,7 @@ void FDTCPPort::read(int events) {
         if (is_turn && in_use()) end_turn(static_cast<size_t>(size) == most);
         return;
     }
-    const int error = size < 0 ? errno : 0;
+    const int error = size < 0 ? errno : std::exchange(read_error_, 0);
     if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
     if (error == 0 && closing() && holds_output()) {  // the peer has said all, and may still read
         pause_input(ENDED);
@@ -366,6 +367,7 @@ void FDTCPPort::answer_keep_alives() {
         const ssize_t size = recv(fd(), input, is_clear ? control_packet_size : sizeof input,
                                   is_clear ? MSG_DONTWAIT | MSG_PEEK : MSG_DONTWAIT);
         if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
+        if (size < 0) read_error_ = errno;
         if (size <= 0) break;
         if (is_clear) {
             if (!begins_control_packet({input, static_cast<size_t>(size)})) break;
