@@ -197,11 +197,8 @@ public:
     int disconnect() override {
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
         if (!handle()) return 0;
-        TQVBaseConsumer* const consumer = cluster_.consumer_;
-        if (consumer) await_answer();
-        const size_t unsent = unsent_messages();
-        consumer&& unsent ? reset() : close();  // what is sent elsewhere must not arrive here as well
-        if (consumer) consumer->OnLoss(unsent);
+        const size_t unread = leave();
+        if (cluster_.consumer_) cluster_.consumer_->OnLoss(unread);
         return 0;
     }
     int handle_connection_confirmation() override {
@@ -221,11 +218,20 @@ private:
     void heard(_TQVMessage* form) override {
         if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
     }
-    void lost(const char* reason) override { cluster_.tried(failed(reason)); }
-    void await_answer() {              // a hub that is well reads all in a moment
-        constexpr int patience = 100;  // milliseconds
+    void lost(const char* reason) override {
+        TQVBaseConsumer* const consumer = cluster_.consumer_;
+        const size_t unread = leave();
+        cluster_.tried(failed(reason));
+        if (consumer) consumer->OnLoss(unread);  // which may give up the pair
+    }
+    size_t leave() {  // gives the number of messages that the hub hasn't said to have read
+        if (!cluster_.consumer_) return close(), 0;
+        constexpr int patience = 100;  // milliseconds; a hub that is well reads all in a moment
         silence();
         serve_while([this] { return is_connected() && unsent_messages(true) > 0; }, patience);
+        const size_t unread = unsent_messages();
+        unread ? reset() : close();  // what is sent elsewhere must not arrive here as well
+        return unread;
     }
     int failed(const char* reason) {
         report_.failed(get_host(), get_port(), reason);

@@ -229,6 +229,19 @@ TEST_F(HubPair, TakesBackWhatTheHubHasNotRead) {
     }
 }
 
+TEST_F(HubPair, MayBeGivenUpByWhoHearsOfALoss) {
+    struct : TQVBaseConsumer {
+        std::unique_ptr<QVServerPair> pair;
+        void OnMessage(_TQVMessage*) override {}
+        void OnLoss(size_t) override { pair.reset(); }
+    } leaver;
+    StandInHub hub, other;
+    leaver.pair = std::make_unique<QVServerPair>(servers(hub.port(), other.port()).get(), &leaver);
+    ASSERT_TRUE(registers(*leaver.pair, hub));
+    hub.drop();
+    EXPECT_TRUE(poll_until([&] { return !leaver.pair; }));
+}
+
 // The system takes megabytes for a hub that hangs, and after a plain close goes on sending them.
 TEST_F(HubPair, LeavesLittleToTheSystemOfWhatIsSentAgain) {
     const QVMessageOwner form = message_of_type(301);
