@@ -124,7 +124,9 @@ void NetworkOutput::OnLoss(size_t unsent) {
 void NetworkOutput::work() {
     if (!files_) return;
     const auto now = steady_clock::now();
+    const size_t unread = ends_.size();
     if (hub_->is_registered()) see_what_left(hub_->unsent_messages());
+    const bool hub_reads = ends_.size() < unread;
     while (now < send_until_ && send_next()) {
     }
     // Nothing else goes to the hub before it has answered.
@@ -138,7 +140,7 @@ void NetworkOutput::work() {
     else if (next_hubs_ && may_leave)
         connect();
     else if (!soon_.is_running() && (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered())))
-        soon_ = loop_.after(is_full() ? 1 : soon, [this] { work(); });
+        soon_ = loop_.after(is_full() && hub_reads ? 1 : soon, [this] { work(); });
 }
 
 bool NetworkOutput::is_full() const {
