@@ -23,6 +23,7 @@ public:
     int Configure(xkv_list_tag* params) override;
     std::unique_ptr<ConnPort> Clone() const override;
     bool speaks_control_packets() const override { return true; }
+    bool sends_plain_packets() const override { return !marks_; }  // which count all messages
     void show_life() override;
 
 private:

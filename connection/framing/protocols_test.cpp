@@ -214,7 +214,7 @@ TEST_P(Protocols, AddpKnowsWhatThePeerHasRead) {
     EXPECT_EQ(addp_unread(fd, false), 0);
     await(*peer, 15);
     write("one");
-    write("two");
+    ASSERT_EQ(ConnWriteAll(&accepted, 1, "two", 3), CONN_SUCCESS);
     EXPECT_THAT(await(*peer, 26),
                 StartsWith(packet("one") + "p2P\x80\0\1"s + packet("two") + "p2P\x80\0\2"s));
     EXPECT_EQ(addp_unread(fd, false), 2);
