@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "connection/handles.h"
+#include "connection/protocols.h"
 #include "connection/testing/application.h"
 #include "connection/testing/message_client.h"
 
@@ -276,7 +278,29 @@ TEST_F(Bursts, ArriveWholeWhenTheSenderLeavesMeanwhile) {
     }));
 }
 
-// At the end of a server what it has not read is lost.
+// Sixteen of them have a turn in a pass, of 4 KB each.
+TEST_F(Bursts, KeepNobodyFromHisNextMarkWhenTheServerLeaves) {
+    stores_slowly = true;
+    const std::string mark("p2P\x80\0\1", 6);
+    std::string input;
+    while (input.size() < 40'000) input += frame(std::string(1000, 'x'));
+    std::vector<std::pair<std::unique_ptr<Peer>, int>> senders;
+    for (int i = 0; i < 200; ++i) {
+        auto peer = join();
+        peer->write(mark);
+        EXPECT_TRUE(poll_until([&] { return !peer->read_text().empty(); }));
+        senders.emplace_back(std::move(peer), quorvane::number_of(accepted));
+    }
+    for (auto& [peer, fd] : senders) peer->write(input + mark);
+    int passes = 0;
+    for (size_t left = senders.size(); left && passes < 100; ++passes) {
+        ConnPoll(CONN_POLL_ALL, 0, nullptr);
+        left = static_cast<size_t>(
+            std::ranges::count_if(senders, [](auto& each) { return !addp_read_to_mark(each.second, true); }));
+    }
+    EXPECT_LT(passes, 50);
+}
+
 TEST_F(Bursts, NobodyWaitsOnceThereIsNoBrake) {
     stores_slowly = true;
     std::string burst;

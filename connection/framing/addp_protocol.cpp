@@ -181,6 +181,8 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
             stops_at_mark_ = value;
             if (!stops_at_mark_ && holds_input()) return release_input();
             value = holds_input();
+            // It is little that still comes, and in a burst thousands would wait long for their turns.
+            if (stops_at_mark_ && peer_marks_) connection().transport().resume_input(FDPort::HELD_BACK);
             return CONN_SUCCESS;
         }
         default:
@@ -311,6 +313,7 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
 // Whoever closes reads no more, whatever still comes.
 void ConnADDPProtocol::mark_came(unsigned number) {
     if (GetState() != PORT_STATE_CONNECTED) return;
+    peer_marks_ = true;
     if (!stops_at_mark_) return answer('p', number);
     hold_input();
     send('p', number);  // also to who reads late: without it, he sends all again
