@@ -182,7 +182,7 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
             if (!stops_at_mark_ && holds_input()) return release_input();
             value = holds_input();
             // It is little that still comes, and in a burst thousands would wait long for their turns.
-            if (stops_at_mark_ && peer_marks_) connection().transport().resume_input(FDPort::HELD_BACK);
+            if (stops_at_mark_ && mark_answered_) connection().transport().resume_input(FDPort::HELD_BACK);
             return CONN_SUCCESS;
         }
         default:
@@ -310,13 +310,16 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
     }
 }
 
-// Whoever closes reads no more, whatever still comes.
+// Whoever closes reads no more, whatever still comes. Who reads late is answered less often, but not never:
+// after a loss he would send all again.
 void ConnADDPProtocol::mark_came(unsigned number) {
     if (GetState() != PORT_STATE_CONNECTED) return;
-    peer_marks_ = true;
-    if (!stops_at_mark_) return answer('p', number);
-    hold_input();
-    send('p', number);  // also to who reads late: without it, he sends all again
+    if (stops_at_mark_)
+        hold_input();
+    else if (!peer_reads() && lib().now < mark_answered_ + mark_period)
+        return;
+    mark_answered_ = lib().now;
+    send('p', number);
 }
 
 // ---- the keep-alive -----------------------------------------------------------------------------

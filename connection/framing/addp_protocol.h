@@ -60,7 +60,7 @@ private:
     std::optional<ReadMarks> marks_;  // once somebody has asked what the peer has read
     unsigned mark_ = 0;               // number of the last one
     PortTimer mark_timer_;            // runs from one to the next
-    bool peer_marks_ = false;         // what it sends
+    int64_t mark_answered_ = 0;       // when the last one of the peer was; 0: it has sent none
     bool stops_at_mark_ = false;      // of the peer
 
     bool enabled_ = false;    // the keep-alive

@@ -204,6 +204,16 @@ TEST_P(Protocols, APeerThatDoesNotReadGetsNoAnswers) {
     EXPECT_LE(waiting(), before);
 }
 
+TEST_P(Protocols, AddpTellsAlsoALateReaderWhatOfHisIsRead) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const string much(8 << 20, 'x'), mark = "p2P\x80\0\1"s, answer = "p2p\x80\0\1"s;
+    ASSERT_EQ(ConnWrite(accepted, much.data(), much.size(), nullptr), CONN_SUCCESS);
+    peer->write(mark + packet("one"));
+    EXPECT_TRUE(poll_until([&] { return messages().size() == 1; }));
+    string got;
+    EXPECT_TRUE(poll_until([&] { return (got += peer->read_text()).ends_with(answer); }));
+}
+
 TEST_P(Protocols, AddpKnowsWhatThePeerHasRead) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     const int fd = number_of(accepted);
