@@ -24,8 +24,9 @@ public:
     virtual ~TQVBaseConsumer() = default;
     virtual void OnMessage(_TQVMessage* form) = 0;
     // The connection to a hub is lost or given up, and it hasn't said that it has read so many of the
-    // messages sent last. Who can't miss any sends these again. After a sudden loss, the hub may have read
-    // some of the last 100 milliseconds.
+    // messages sent last. Who can't miss any sends these again, once a hub has confirmed this client. The
+    // lost hub may have read some of the last 100 milliseconds, or of as long as this thread didn't poll. The
+    // pair may be given up in here.
     virtual void OnLoss(size_t) {}
 };
 
