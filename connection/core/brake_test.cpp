@@ -292,12 +292,10 @@ TEST_F(Bursts, KeepNobodyFromHisNextMarkWhenTheServerLeaves) {
         senders.emplace_back(std::move(peer), quorvane::number_of(accepted));
     }
     for (auto& [peer, fd] : senders) peer->write(input + mark);
+    const auto is_at_mark = [](auto& sender) { return addp_read_to_mark(sender.second, true); };
     int passes = 0;
-    for (size_t left = senders.size(); left && passes < 100; ++passes) {
+    while (std::ranges::count_if(senders, is_at_mark) < std::ssize(senders) && passes++ < 100)
         ConnPoll(CONN_POLL_ALL, 0, nullptr);
-        left = static_cast<size_t>(
-            std::ranges::count_if(senders, [](auto& each) { return !addp_read_to_mark(each.second, true); }));
-    }
     EXPECT_LT(passes, 50);
 }
 
