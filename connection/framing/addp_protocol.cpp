@@ -316,7 +316,7 @@ void ConnADDPProtocol::mark_came(unsigned number) {
     if (GetState() != PORT_STATE_CONNECTED) return;
     if (stops_at_mark_)
         hold_input();
-    else if (!peer_reads() && lib().now < mark_answered_ + mark_period)
+    else if (!peer_reads() && mark_answered_ && lib().now < mark_answered_ + mark_period)
         return;
     mark_answered_ = lib().now;
     send('p', number);
