@@ -185,9 +185,11 @@ TEST_P(Client, HearsOfAChangeOnceAndWithoutAFurtherMessage) {
         EXPECT_EQ(read_hosts(handle, 201), "one ");
         poll_until([] { return heard.size() == 3; });
         EXPECT_THAT(heard, ElementsAre("host 202 two", "host 201 two", "host 202 two"));
-        kestrin.before_answers();
         EXPECT_EQ(read_hosts(handle), "one one one ");
-        ConfCloseServer(handle);
+        kestrin.before_answers();
+        ConfCloseServer(handle);  // while changes wait
+        conn_cleanup();
+        conn_startup_ex(0, nullptr, 5, GetParam());
     }
 }
 

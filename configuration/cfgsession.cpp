@@ -457,6 +457,7 @@ int CfgClient::open(int previous, XKVList* parameters, unsigned long& error) {
 void CfgClient::close(CfgSession& session) {
     waiting_.remove_if([&](const Waiting& each) { return each.session == &session; });
     std::erase_if(sessions_, [&](const auto& each) { return each.get() == &session; });
+    if (sessions_.empty()) close_all();  // its timer ends before the connection library does
 }
 
 void CfgClient::close_all() {
