@@ -65,15 +65,16 @@ bool quorvane::make_notices(const cfg_message& message, int protocol, std::vecto
     return true;
 }
 
-unsigned long CfgNotice::dbid() const {
-    if (!event.cfgObject) return 0;
-    switch (event.cfgEventType) {
+unsigned long ConfGetEventDBID(const _CfgEvent* event) {
+    if (!event->cfgObject) return 0;
+    switch (event->cfgEventType) {
         case CFGObjectDeleted:
-            return *static_cast<const unsigned long*>(event.cfgObject);
-        case CFGObjectAdded:
+            return *static_cast<const unsigned long*>(event->cfgObject);
         case CFGObjectInfoChanged:
+            return dbid_of(*find_record(Family::delta, event->cfgObjectType), event->cfgObject);
+        case CFGObjectAdded:
         case CFGObjectInfo:
-            return dbid_of(*items.front().get_deleter().type.record, event.cfgObject);
+            return dbid_of(*find_record(Family::object, event->cfgObjectType), event->cfgObject);
         default:
             return 0;
     }

@@ -9,9 +9,6 @@ namespace quorvane {
 struct CfgNotice {
     _CfgEvent event{};
     std::vector<Item> items;  // all that the event points to
-
-    // The DBID of the object that it is about; 0 for other events.
-    unsigned long dbid() const;
 };
 
 // One for each object of the message, one for a message without objects. False when they can't be read.

@@ -34,6 +34,7 @@ struct _CfgEvent {
 };
 using CfgEvent = _CfgEvent;
 using CfgDispatchFunction = void (*)(_CfgEvent*);
+unsigned long ConfGetEventDBID(const _CfgEvent* event);  // of the object that it is about, or 0
 
 // ---- Connections
 

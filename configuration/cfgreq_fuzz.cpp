@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     std::vector<CfgNotice> notices;
     make_notices(message, protocol, notices);
-    for (const CfgNotice& notice : notices) notice.dbid();
+    for (const CfgNotice& notice : notices) ConfGetEventDBID(&notice.event);
     std::vector<Item> items;  // as a service reads those of a client
     unpack_items(message, SATRCFG_OBJECT, protocol, items);
     return 0;

@@ -408,7 +408,7 @@ void CfgSession::forget_contained_changes(int type, const std::vector<CfgReadObj
 
 void CfgSession::hand_over(CfgNotice& notice) {
     _CfgEvent& event = notice.event;
-    const std::pair<int, unsigned long> object(event.cfgObjectType, notice.dbid());
+    const std::pair<int, unsigned long> object(event.cfgObjectType, ConfGetEventDBID(&event));
     if (event.cfgEventType == CFGObjectAdded || event.cfgEventType == CFGObjectInfo) known_.insert(object);
     if (event.cfgEventType == CFGObjectDeleted) known_.erase(object);
     event.zuvIzaver = handle;
@@ -477,7 +477,7 @@ void CfgClient::forget_changes(const CfgSession& session, int type, unsigned lon
     waiting_.remove_if([&](const Waiting& each) {
         const _CfgEvent& event = each.notice.event;
         return each.session == &session && each.arrival < before && event.cfgEventType != CFGObjectInfo &&
-               event.cfgObjectType == type && each.notice.dbid() == dbid;
+               event.cfgObjectType == type && ConfGetEventDBID(&event) == dbid;
     });
 }
 

@@ -11,6 +11,7 @@
 #include "connection/sockets.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
+#include "foundation/text/print_hook.h"
 
 namespace quorvane {
 
@@ -66,8 +67,10 @@ unsigned long OwnApplication::connect() {
 
     ConfSetDispatchFunction(connection_, [](_CfgEvent* event) { receiver->take(*event); });
     conn_set_input_handler(connection_, ConfDispatch);
-    ConfRegisterObjectType(connection_, CFGApplication, 0, &error);  // first, so that no change is missed
-    return error;
+    // Before the object is read, so that no change is missed. Who may not hear of changes still reads it.
+    if (ConfRegisterObjectType(connection_, CFGApplication, 0, &error) < 0)
+        comlib_printf(0, "%s doesn't hear of changes: %s\n", name_.c_str(), reason_of(error).c_str());
+    return 0;
 }
 
 unsigned long OwnApplication::read() {
@@ -81,15 +84,16 @@ unsigned long OwnApplication::read() {
     for (const NODE* node = found.pNodeHead; node; node = node->pNodeNext)  // the only one of that name
         object_.reset(static_cast<_CfgApplication*>(node->pObject));
     ListRemoveAllNodes(&found);
-    on_change_();
+    const std::function<void()> function = on_change_;  // it may end this object
+    function();
     return 0;
 }
 
 void OwnApplication::take(const _CfgEvent& event) {
     if (event.cfgEventType == CFGServerDisconnected) return lose(event.cfgErrorCode, pause_time);
-    if (event.cfgEventType != CFGObjectInfoChanged || event.cfgObjectType != CFGApplication) return;
-    const auto* change = static_cast<const CfgDeltaApplication*>(event.cfgObject);
-    if (object_ && change->deltaApplication->DBID == object_->DBID) follow();
+    if (event.cfgObjectType != CFGApplication || !object_) return;
+    const bool is_unreadable = event.cfgEventType == CFGError;  // it may be the own object's
+    if (is_unreadable || ConfGetEventDBID(&event) == object_->DBID) follow();
 }
 
 void OwnApplication::lose(unsigned long error, int pause) {

@@ -30,9 +30,12 @@ public:
 
     // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
     const _CfgApplication* get() const { return object_.get(); }
-    void on_change(std::function<void()> function) { on_change_ = std::move(function); }  // runs in a poll
+    // Runs in a poll, whenever the object was read anew. It may end this.
+    void on_change(std::function<void()> function) { on_change_ = std::move(function); }
 
-    int connection() const { return connection_; }  // for configuration/cfgoper.h; 0 while there is none
+    // For calls of configuration/cfgoper.h that wait for their answers; 0 while there is none. Whoever wants
+    // events opens a connection of his own.
+    int connection() const { return connection_; }
 
 private:
     struct Free {

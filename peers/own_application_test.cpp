@@ -23,9 +23,9 @@ struct OwnApplicationTest : testing::Test {
         return made;
     }
     // What Kestrin has from now on, also while it answers.
-    static void put(ScriptedKestrin& kestrin, const std::string& version) {
-        kestrin.before_answers([&kestrin, version](const cfg_message&) {
-            kestrin.objects[{CFGApplication, 104}] = application(104, version);
+    static void put(ScriptedKestrin& kestrin, const std::string& version, int dbid = 104) {
+        kestrin.before_answers([&kestrin, version, dbid](const cfg_message&) {
+            kestrin.objects[{CFGApplication, dbid}] = application(dbid, version);
             return true;
         });
     }
@@ -72,6 +72,38 @@ TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
     EXPECT_TRUE(comes_to("3"));
     change(kestrin, "4");
     EXPECT_TRUE(comes_to("4"));
+
+    put(kestrin, "5");
+    cfg_message notice(MSGCFG_OBJECTCHANGED);
+    notice.set_int(IATRCFG_OBJECTTYPE, CFGApplication);
+    notice.set_string(SATRCFG_OBJECT, "unreadable");
+    kestrin.send(notice);
+    EXPECT_TRUE(comes_to("5"));
+    put(kestrin, "6", 105);
+    notice = cfg_message(MSGCFG_OBJECTDELETED);
+    notice.set_int(IATRCFG_OBJECTTYPE, CFGApplication);
+    notice.set_int(IATRCFG_DBID, 104);
+    kestrin.send(notice);
+    EXPECT_TRUE(comes_to("6"));
+}
+
+TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {
+    ScriptedKestrin kestrin;
+    put(kestrin, "1");
+    auto own = open(kestrin);
+    own->on_change([&, end = std::string("which doesn't fit into the function itself")] {
+        own.reset();
+        heard = end;
+    });
+    change(kestrin, "2");
+    EXPECT_TRUE(comes_to("which doesn't fit into the function itself"));
+}
+
+TEST_F(OwnApplicationTest, IsReadWhereNobodyTellsItsChanges) {
+    ScriptedKestrin kestrin;
+    put(kestrin, "1");
+    kestrin.refusals[MSGCFG_REGISTEROBJECTTYPE] = CFGNoPermission;
+    EXPECT_TRUE(open(kestrin)->get());
 }
 
 TEST_F(OwnApplicationTest, GoesToTheOtherKestrinOfAPair) {

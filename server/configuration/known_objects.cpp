@@ -35,26 +35,6 @@ std::shared_ptr<void> changed(int type, const void* object, void* delta) {
     return after;
 }
 
-template <class Object>
-unsigned long dbid_of(const Object* object) {
-    return object ? object->DBID : 0;
-}
-
-// Of the object that an event brings, changes or ends.
-unsigned long dbid_in(const _CfgEvent& event) {
-    const void* const object = event.cfgObject;
-    if (!object) return 0;
-    if (event.cfgEventType == CFGObjectDeleted) return *static_cast<const unsigned long*>(object);
-    const bool is_change = event.cfgEventType == CFGObjectInfoChanged;
-    if (event.cfgObjectType == CFGHost)
-        return dbid_of(is_change ? static_cast<const CfgDeltaHost*>(object)->deltaHost
-                                 : static_cast<const CfgHost*>(object));
-    if (event.cfgObjectType == CFGApplication)
-        return dbid_of(is_change ? static_cast<const CfgDeltaApplication*>(object)->deltaApplication
-                                 : static_cast<const CfgApplication*>(object));
-    return 0;
-}
-
 std::string reason_of(const _CfgEvent& refusal, const std::string& reader) {
     // Only what was read here has a type.
     if (refusal.cfgObjectType) return "it makes no sense; is VTRX_CFG_KEY the key of its passwords?";
@@ -187,7 +167,7 @@ void KnownObjects::take_answer(const _CfgEvent& event) {
     const bool is_overtaken = found->second.is_overtaken;
     found->second.question = 0;
     const bool is_object = event.cfgEventType == CFGObjectInfo && event.cfgObjectType == key.type;
-    const unsigned long dbid = is_object ? dbid_in(event) : 0;
+    const unsigned long dbid = is_object ? ConfGetEventDBID(&event) : 0;
     if (event.cfgEventType == CFGEndObjectList) {
         put(key, nullptr);
     } else if (!dbid || (key.dbid && key.dbid != dbid)) {
@@ -204,7 +184,7 @@ void KnownObjects::take_answer(const _CfgEvent& event) {
 
 void KnownObjects::take_change(const _CfgEvent& event) {
     if (event.cfgEventType == CFGError) return ask_all_anew(event.cfgObjectType);  // it can't be read
-    auto found = entries_.find({event.cfgObjectType, dbid_in(event)});
+    auto found = entries_.find({event.cfgObjectType, ConfGetEventDBID(&event)});
     // It may be our own application, whose DBID isn't known yet.
     if (found == entries_.end()) found = entries_.find({event.cfgObjectType, 0});
     if (found == entries_.end()) return;
