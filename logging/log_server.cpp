@@ -47,8 +47,8 @@ TLogServer* find_log(TLogServerHandle handle) {
     return last_log && last_log->is_open() ? last_log : nullptr;
 }
 
-// Standard output may be a pipe. Nobody waits until it is read; when its reader has ended, the text is lost
-// here and doesn't meet the broken pipe at the end of the program.
+// Standard output may be a pipe. While it is full, a few lines wait in the buffer and hold up nobody. When
+// its reader has ended, the text is lost here and doesn't meet the broken pipe at the end of the program.
 void print_without_log(const char* text) {
     const BrokenPipeIsAnError whoever_reads_it_may_end;
     std::fputs(text, stdout);

@@ -3,6 +3,7 @@
 
 #include <pthread.h>
 
+#include <cerrno>
 #include <csignal>
 #include <ctime>
 
@@ -18,9 +19,11 @@ public:
         pthread_sigmask(SIG_BLOCK, &broken_pipe_, &before_);
     }
     ~BrokenPipeIsAnError() {
+        const int error = errno;  // those who print what went wrong look at it afterwards, too
         constexpr timespec at_once{};
         if (!sigismember(&before_, SIGPIPE)) sigtimedwait(&broken_pipe_, nullptr, &at_once);
         pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+        errno = error;
     }
     BrokenPipeIsAnError(const BrokenPipeIsAnError&) = delete;
     BrokenPipeIsAnError& operator=(const BrokenPipeIsAnError&) = delete;
