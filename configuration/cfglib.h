@@ -57,6 +57,9 @@ int ConfCompareObject(int type, void* object1, void* object2);
 // Builds the delta that leads from the first object to the second. 1 when they differ: the delta is the
 // caller's. An absent object differs too, but leaves the slot alone: set it to null first, and test both.
 int ConfDiffObject(int object_type, void* object1, void* object2, void** delta_object);
+// Whether there is no difference. It touches neither, while the others sort their lists, whose order may
+// count.
+bool ConfIsSameObject(int object_type, const void* object1, const void* object2);
 
 // The same for the objects inside deltas: an absent structure counts as an empty one, passwords are passed
 // over.

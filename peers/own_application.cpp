@@ -81,10 +81,13 @@ unsigned long OwnApplication::read() {
     ConfGetObjectInfo(connection_, CFGApplication, filter.get(), &error, &found);
     if (error) return error;
     if (!found.pNodeHead) return CFGObjectNotFound;
+    std::unique_ptr<_CfgApplication, Free> object;
     for (const NODE* node = found.pNodeHead; node; node = node->pNodeNext)  // the only one of that name
-        object_.reset(static_cast<_CfgApplication*>(node->pObject));
+        object.reset(static_cast<_CfgApplication*>(node->pObject));
     ListRemoveAllNodes(&found);
-    const std::function<void()> function = on_change_;  // it may end this object
+    if (ConfIsSameObject(CFGApplication, object_.get(), object.get())) return 0;
+    object_ = std::move(object);
+    const std::function<void()> function = on_change_;  // it may end this one
     function();
     return 0;
 }

@@ -30,7 +30,7 @@ public:
 
     // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
     const _CfgApplication* get() const { return object_.get(); }
-    // Runs in a poll, whenever the object was read anew. It may end this.
+    // Runs in a poll, and may end this object.
     void on_change(std::function<void()> function) { on_change_ = std::move(function); }
 
     // For calls of configuration/cfgoper.h that wait for their answers; 0 while there is none. Whoever wants

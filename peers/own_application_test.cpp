@@ -38,7 +38,7 @@ struct OwnApplicationTest : testing::Test {
     }
     // It heard of a change that brought this version.
     bool comes_to(const std::string& version) {
-        return poll_until([&] { return heard == version; });
+        return poll_until([&] { return heard.ends_with(version); });
     }
     std::unique_ptr<OwnApplication> open(const ScriptedKestrin& kestrin) {
         std::string arguments[] = {"example", "-host", "127.0.0.1", "-port", kestrin.port, "-app", "Example"};
@@ -51,7 +51,7 @@ struct OwnApplicationTest : testing::Test {
         start.argc = std::size(arguments);
         start.argv = argv;
         auto own = std::make_unique<OwnApplication>(start, 1);
-        own->on_change([this, &own = *own] { heard = own.get()->version; });
+        own->on_change([this, &own = *own] { heard += own.get()->version; });
         return own;
     }
 
@@ -70,6 +70,9 @@ TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
     put(kestrin, "3");
     kestrin.cut();
     EXPECT_TRUE(comes_to("3"));
+    kestrin.cut();
+    EXPECT_TRUE(poll_until([&] { return !own->connection(); }));
+    EXPECT_TRUE(poll_until([&] { return own->connection() != 0; }));
     change(kestrin, "4");
     EXPECT_TRUE(comes_to("4"));
 
@@ -85,6 +88,7 @@ TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
     notice.set_int(IATRCFG_DBID, 104);
     kestrin.send(notice);
     EXPECT_TRUE(comes_to("6"));
+    EXPECT_EQ(heard, "123456") << "each change once";
 }
 
 TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {

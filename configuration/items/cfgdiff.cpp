@@ -202,6 +202,19 @@ int ConfDiffObject(int object_type, void* object1, void* object2, void** delta_o
     return diff_numbered(object_type, object1, object2, delta_object, Diff::objects);
 }
 
+bool ConfIsSameObject(int object_type, const void* object1, const void* object2) {
+    const Record* record = find_record(Family::object, object_type);
+    if (!record || !object1 || !object2) return object1 == object2;
+    const auto copy = [record](const void* object) {
+        const Type type{Kind::record, record};
+        return own(*record, copy_item(type, object, CM_COPYALL));
+    };
+    void* delta = nullptr;
+    const bool differs = ConfDiffObject(object_type, copy(object1).get(), copy(object2).get(), &delta) != 0;
+    ConfFreeObject(object_type, delta, true);
+    return !differs;
+}
+
 int ConfDiffTestObject(int object_type, void* object1, void* object2, void** delta_object) {
     return diff_numbered(object_type, object1, object2, delta_object, Diff::delta_contents);
 }

@@ -19,16 +19,6 @@ std::shared_ptr<void> copy_of(int type, const void* object) {
             [type](void* copy) { ConfFreeObject(type, copy, 0); }};
 }
 
-// Of copies, as comparing sorts lists whose order counts.
-bool is_same(int type, const void* one, const void* other) {
-    if (!one || !other) return one == other;
-    void* delta = nullptr;
-    const bool differs =
-        ConfDiffObject(type, copy_of(type, one).get(), copy_of(type, other).get(), &delta) != 0;
-    ConfFreeObject(type, delta, true);
-    return !differs;
-}
-
 std::shared_ptr<void> changed(int type, const void* object, void* delta) {
     std::shared_ptr<void> after = copy_of(type, object);
     ConfUpdateObject(type, after.get(), delta);
@@ -194,7 +184,7 @@ void KnownObjects::take_change(const _CfgEvent& event) {
         // a number that is to become what it is becomes 0: only another look tells.
         const Object once = changed(key.type, entry.object->get(), event.cfgObject);
         const Object twice = changed(key.type, once.get(), event.cfgObject);
-        if (is_same(key.type, once.get(), twice.get())) return put(key, once);
+        if (ConfIsSameObject(key.type, once.get(), twice.get())) return put(key, once);
     }
     ask_anew(key);
 }
@@ -202,7 +192,7 @@ void KnownObjects::take_change(const _CfgEvent& event) {
 void KnownObjects::put(const Key& key, Object object) {
     Entry& entry = entries_[key];
     entry.refusal.clear();
-    if (entry.object && is_same(key.type, entry.object->get(), object.get())) return;
+    if (entry.object && ConfIsSameObject(key.type, entry.object->get(), object.get())) return;
     entry.object = std::move(object);
     tell_news();
 }
