@@ -17,8 +17,8 @@ namespace quorvane {
 
 namespace {
 
-constexpr int pause_time = 1000;  // milliseconds until Kestrin is tried again
-OwnApplication* receiver = nullptr;
+constexpr int pause_time = 1000;     // milliseconds until Kestrin is tried again
+OwnApplication* receiver = nullptr;  // of all events: the one that was made last
 
 std::string reason_of(unsigned long error) {
     int type = 0;
@@ -41,7 +41,6 @@ OwnApplication::OwnApplication(const _TGStartupInfo& start, int type)
 
 OwnApplication::~OwnApplication() {
     ConfCloseServer(connection_);
-    receiver = nullptr;
 }
 
 void OwnApplication::follow() {

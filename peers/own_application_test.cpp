@@ -103,6 +103,16 @@ TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {
     EXPECT_TRUE(comes_to("which doesn't fit into the function itself"));
 }
 
+TEST_F(OwnApplicationTest, TakesThePlaceOfAnother) {
+    ScriptedKestrin kestrin, other;
+    put(kestrin, "1");
+    put(other, "2");
+    auto own = open(kestrin);
+    own = open(other);
+    change(other, "3");
+    EXPECT_TRUE(comes_to("3"));
+}
+
 TEST_F(OwnApplicationTest, IsReadWhereNobodyTellsItsChanges) {
     ScriptedKestrin kestrin;
     put(kestrin, "1");
