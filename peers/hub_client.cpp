@@ -224,13 +224,16 @@ private:
         cluster_.tried(failed(reason));
         if (consumer) consumer->OnLoss(unread);  // which may give up the pair
     }
-    size_t leave() {  // gives the number of messages that the hub hasn't said to have read
-        if (!cluster_.consumer_) return close(), 0;
+    size_t leave() {                   // gives the number of messages that the hub hasn't said to have read
         constexpr int patience = 100;  // milliseconds; a hub that is well reads all in a moment
+        const bool is_told = cluster_.consumer_;
         silence();
-        serve_while([this] { return is_connected() && unsent_messages(true) > 0; }, patience);
-        const size_t unread = unsent_messages();
-        unread ? reset() : close();  // what is sent elsewhere must not arrive here as well
+        serve_while([&] { return is_told && is_connected() && unsent_messages(true) > 0; }, patience);
+        const size_t unread = is_told ? unsent_messages() : 0;
+        if (unread)
+            reset();  // what is sent elsewhere must not arrive here as well
+        else
+            close();
         return unread;
     }
     int failed(const char* reason) {

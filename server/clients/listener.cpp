@@ -177,16 +177,19 @@ void CGQVNetListener::close() {
 
 // What clients had sent before they are disconnected still goes to others. Whoever marks what he sends is
 // read to his next mark, and sends the rest to another hub. What others have sent comes until they pause,
-// since their systems hold some of it.
+// since their systems hold some of it. Those would send that faster than a trickle.
 void CGQVNetListener::hear_clients_out(steady_clock::time_point latest, const std::function<bool()>& stay) {
     constexpr auto moment = 250ms;  // in which a lost packet has come again
+    constexpr uint64_t trickle = 16 << 10;
     std::unordered_map<CONN_HANDLE*, uint64_t> arrived;
     const auto somebody_speaks = [&] {
         bool found = false;
         for (const auto& [client, proxy] : clients_) {
             const ConnArrived now = conn_arrived(number_of(client));
-            const bool sends = std::exchange(arrived[client], now.bytes) != now.bytes || now.unread;
-            if (!addp_read_to_mark(number_of(client), true) && sends) found = true;
+            const auto [before, is_first_look] = arrived.try_emplace(client);
+            const uint64_t news = now.bytes - std::exchange(before->second, now.bytes);
+            const bool speaks = is_first_look || now.unread || news >= trickle;
+            if (!addp_read_to_mark(number_of(client), true) && speaks) found = true;
         }
         return found;
     };
