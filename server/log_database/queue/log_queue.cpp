@@ -250,7 +250,7 @@ bool LogQueue::look_through_files(Clock::time_point end) {
         if (counts_.contains(file)) continue;
         if (const auto records = read(file); records && !records->empty())
             counts_[file] = count_spool_records(*records);
-        if (Clock::now() >= end) return false;
+        if (next != files.end() && Clock::now() >= end) return false;
     }
     are_counts_known_ = true;
     if (damaged_files_ > 0) events().message(11014, damaged_files_);
