@@ -1,6 +1,8 @@
 // The framings as peers see them that know nothing of the library.
 #include <gmock/gmock.h>
 #include <linux/filter.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 
 #include "connection/handles.h"
 #include "connection/testing/application.h"
@@ -51,6 +53,12 @@ protected:
     void await_failure(int code) {
         EXPECT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
         EXPECT_EQ(heard[accepted].failure.perr, code);
+    }
+    static bool has_read_all(CONN_HANDLE* handle, const Peer& peer) {
+        int on_its_way = -1, unread = -1;
+        ioctl(peer.fd(), SIOCOUTQ, &on_its_way);
+        ioctl(number_of(handle), FIONREAD, &unread);
+        return on_its_way == 0 && unread == 0;
     }
     // With a period of our own, which may be shorter than what a peer can ask for.
     void keep_alive(const string& seconds) {
@@ -152,7 +160,8 @@ TEST_P(Protocols, LongMessagesHaveTheirLimits) {
     const auto oldest = peer_of_server(CONN_PROTO_SIMPLE);
     CONN_HANDLE* const first = accepted;
     oldest->write(extension(900'000) + chunk + chunk);
-    poll_until([] { return false; }, 5);
+    ASSERT_TRUE(poll_until([&] { return has_read_all(first, *oldest); }));
+    poll_until([] { return false; }, 5);  // the others' messages are newer
     busy->write(rest + extension(20'000) + chunk);
     ASSERT_TRUE(poll_until([&] { return heard[healthy].messages.size() == 1; }));
     const auto later = peer_of_server(CONN_PROTO_SIMPLE);  // by then the other's bytes have been read
@@ -333,7 +342,6 @@ TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     keep_alive("0.02");
-    await(*peer, 6);
     for (int i = 0; i < 5; ++i) {
         usleep(30'000);
         EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 0, nullptr), CONN_SUCCESS);

@@ -181,6 +181,7 @@ TEST_F(NetworkRecords, StayInMemoryWhenTheDiskRefusesThem) {
     write(*log, 1, 3000, 1000);
     ASSERT_TRUE(hub.admit());
     expect(hub, 1, 3000);
+    hub.say_that_all_is_read();
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("can't be used: Not a directory"));
 }
 
