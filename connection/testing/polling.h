@@ -7,14 +7,14 @@
 
 #include "connection/connlib.h"
 
-// A time limit for a loop. A machine that stands still for a minute, as virtual ones do, uses up a second of
-// it.
+// A time limit for a loop. Of each round, no more counts than a poll waits for: the rest is due to a machine
+// that is busy, or stands still for a minute, as virtual ones do.
 class Patience {
 public:
     explicit Patience(int milliseconds) : left_(milliseconds) {}
     bool is_over() {
         const int64_t now = g_clock64();
-        left_ -= std::min<int64_t>(now - std::exchange(last_, now), 1000);
+        left_ -= std::min<int64_t>(now - std::exchange(last_, now), 10);
         return left_ <= 0;
     }
 
