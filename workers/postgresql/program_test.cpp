@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "foundation/testing.h"
 #include "workers/testing/exchanges.h"
 
 namespace {
@@ -315,7 +316,8 @@ TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
              {rows_for(0, {{"10"}, {"2"}, {"11"}}, true), {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}},
              {sees, {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}}});
     }
-    ASSERT_EQ(std::system("pg_ctlcluster $PGVERSION regress start"), 0);
+    // It refuses while the last one is still about to end.
+    ASSERT_TRUE(wait_until([] { return std::system("pg_ctlcluster $PGVERSION regress start") == 0; }));
     HubSide hub(WORKER);
     expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
                          {sees, {"MSG_RETRIEVED2 1 id; 1", end}},
