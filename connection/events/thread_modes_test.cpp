@@ -239,6 +239,31 @@ const Story stories[] = {
      },
      "heard"},
 
+    // It is closed once more, at once, and the peer reads only when it has said all.
+    {"WhatWasWrittenLeavesAlsoWhenNobodyHearsTheInputThatWaits",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         std::string much;
+         for (int i = 0; i < 4'000'000; ++i) much += frame("x");
+         peer->write(much.substr(0, 100'000));
+         a.let_input_wait();
+         a.tell(ConnWrite(a.last, much.data(), much.size(), nullptr));
+         a.tell(ConnClose(a.last, 1));
+         a.tell(ConnClose(a.last, 0));
+         size_t said = 0, got = 0;
+         EXPECT_TRUE(poll_until([&] {
+             if (said < much.size())
+                 said += size_t(std::max<ssize_t>(
+                     send(peer->fd(), much.data() + said, much.size() - said, MSG_DONTWAIT), 0));
+             else
+                 got += peer->read(1'000'000);
+             return got >= much.size();
+         })) << said << " said, " << got << " got";
+     },
+     "s0 s1 0 2 1015"},
+
     {"KeepAlivesBeforeEvent1AreAnswered",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_SETUP, "s");

@@ -161,6 +161,8 @@ void WaitingEvents::forget(ConnectionPort& port) {
         leaves(*each);
         each = events_.erase(each);
     }
+    // The peer may read what has yet to leave only once it has said all.
+    if (port.GetState() == PORT_STATE_CLOSING && may_go_on(port)) go_on(port);
 }
 
 bool WaitingEvents::forget_timer(int id) {
