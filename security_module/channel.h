@@ -48,8 +48,8 @@ private:
     const std::shared_ptr<const Credentials> credentials_;
     std::atomic<int> references_ = 1;
     Owned<SSL> ssl_;
-    // What OpenSSL has not read yet: of the present input, and of more that came while the layers above
-    // waited for it from within.
+    // What OpenSSL has not read yet: of the present input, and of more that came from within its delivery, as
+    // from programs with an older connection library.
     std::vector<std::string_view> from_peer_;
     std::vector<char> to_peer_;
     int port_ = -1;  // for log lines

@@ -260,7 +260,8 @@ const Story stories[] = {
              else
                  got += peer->read(1'000'000);
              return got >= much.size();
-         })) << said << " said, " << got << " got";
+         })) << said
+             << " said, " << got << " got";
      },
      "s0 s1 0 2 1015"},
 

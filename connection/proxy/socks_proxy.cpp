@@ -95,8 +95,13 @@ int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const 
 }
 
 int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
-    if (handshake() == Handshake::done)  // TLS, if there is any, stands between this and the protocol
-        return connection().secured ? ConnPort::HandleInput(data, size, from) : hand_up(data, size);
+    if (handshake() == Handshake::done) {
+        // TLS, if there is any, stands between this and the protocol.
+        if (connection().secured) return ConnPort::HandleInput(data, size, from);
+        keep(data, size);
+        pass_on();
+        return CONN_SUCCESS;
+    }
     if (handshake() != Handshake::as_client) return CONN_ERROR_INIT;
 
     ByteReader input(data, size);
@@ -113,10 +118,11 @@ int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRES
 
     end_handshake(true);
     if (traced(0)) conn_printf("SOCKS(%d,%d): connected\n", GetPortHandle(), static_cast<int>(handshake()));
-    int result = CONN_SUCCESS;
-    if (!blocking_) result = ConnPort::HandleEvent(CONN_EVENT_CONNECTED, nullptr, 0, addresses_);
     const size_t left = input.left();  // the target may have spoken at once
-    return left && in_use() ? hand_up(input.take(left), left) : result;
+    keep(input.take(left), left);
+    if (!blocking_) ConnPort::HandleEvent(CONN_EVENT_CONNECTED, nullptr, 0, addresses_);
+    pass_on();
+    return CONN_SUCCESS;
 }
 
 }  // namespace quorvane

@@ -179,9 +179,22 @@ std::unique_ptr<ConnPort> ConnSecureChannel::Clone() const {
 
 // ---- what the module reports --------------------------------------------------------------------
 
+// What it says of its input is told once it has returned: a callback may poll for more, and a module need not
+// take input while it still works on some.
+void ConnSecureChannel::tell() {
+    if (const auto info = std::exchange(established_, nullptr); info && in_use())
+        tell_established(info->get());
+    if (in_use()) pass_on();
+}
+
 int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
-    const bool as_server = handshake() == Handshake::as_server;
     if (info) LogCertInfo(*info);
+    established_ = std::make_unique<CertificateCopies>(info ? *info : _CONN_SECURE_CONNECTION_INFO{});
+    return CONN_SUCCESS;
+}
+
+void ConnSecureChannel::tell_established(const _CONN_SECURE_CONNECTION_INFO* info) {
+    const bool as_server = handshake() == Handshake::as_server;
     end_handshake(true);
     connection().transport().protect_with(*this);
     if (!first_data_.empty()) {
@@ -189,14 +202,15 @@ int ConnSecureChannel::OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) {
         connection().Send(&buffer, 1, nullptr);
         first_data_ = {};
     }
-    if (blocking_) return CONN_SUCCESS;
+    if (blocking_) return;
     const int event = upgrade_    ? CONN_EVENT_SECURITY_UPGRADED
                       : as_server ? CONN_EVENT_SC_ACCEPTED
                                   : CONN_EVENT_SC_CONNECTED;
-    return ConnPort::HandleEvent(event, info, sizeof info, nullptr);
+    ConnPort::HandleEvent(event, info, sizeof info, nullptr);
 }
 
 int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO* info) {
+    tell();
     const char* reason = info && info->errstr ? info->errstr : "unknown reason";
     conn_tell_failure(CONN_ERROR_SECURITY, reason);
     static Seldom failures;  // of clients; who connects itself hears of it
@@ -267,14 +281,10 @@ int ConnSecureChannel::protect(const void* bytes, size_t size) {
 }
 
 int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
-    return channel_ ? channel_->HandleInput(data, static_cast<int>(size), nullptr)
-                    : int{CONN_ERROR_NO_SECURITY_MODULE};
-}
-
-int ConnSecureChannel::Control(int command, void* arg, int size) {
-    const int result = HandshakePort::Control(command, arg, size);
-    if (command != PORT_GO_ON || !in_use() || !channel_) return result;
-    return channel_->HandleInput("", 0, nullptr);  // the rest of what it has
+    if (!channel_) return CONN_ERROR_NO_SECURITY_MODULE;
+    const int result = channel_->HandleInput(data, static_cast<int>(size), nullptr);
+    tell();
+    return result;
 }
 
 int ConnSecureChannel::Write(const void* bytes, int count) {
@@ -283,9 +293,8 @@ int ConnSecureChannel::Write(const void* bytes, int count) {
 }
 
 int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
-    // What is refused above doesn't end the channel: while the last output leaves, all input is.
-    hand_up(bytes, static_cast<size_t>(count));
-    return in_use() ? CONN_SUCCESS : CONN_ERROR_ABORTED;
+    keep(bytes, static_cast<size_t>(count));
+    return CONN_SUCCESS;
 }
 
 }  // namespace quorvane

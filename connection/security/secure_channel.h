@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "connection/security/certificate_copies.h"
 #include "connection/security/security_module.h"
 #include "connection/transport/fd_port.h"
 #include "connection/transport/handshake_port.h"
@@ -31,7 +32,6 @@ public:
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
-    int Control(int command, void* arg, int size) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;  // protected bytes
     std::unique_ptr<ConnPort> Clone() const override;
@@ -54,6 +54,8 @@ private:
     int Init();
     int begin(Handshake role);
     std::string peer_host() const;
+    void tell();
+    void tell_established(const _CONN_SECURE_CONNECTION_INFO* info);
     void LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) const;
 
     std::shared_ptr<const SecuritySettings> settings_;
@@ -61,6 +63,7 @@ private:
     Channel parent_;   // of an accepted connection: the server's
     bool blocking_ = false;
     bool upgrade_ = false;
+    std::unique_ptr<CertificateCopies> established_;  // has yet to be told, before the input
     std::vector<uint8_t> first_data_;
 };
 

@@ -96,7 +96,7 @@ public:
     virtual int HandleConnect(int port, const char* host) = 0;  // begins the handshake as a client of `host`
     virtual int HandleAccept(int port, const char* host) = 0;   // or as a server
     virtual int Send(const void* bytes, int count) = 0;
-    virtual int HandleInput(const void* bytes, int count, void* cookie) = 0;
+    virtual int HandleInput(const void* bytes, int count, void* cookie) = 0;  // never from within itself
     virtual int Reserved6() = 0;
     virtual int Reserved7() = 0;
     virtual int Listen(int port, const char* host) = 0;  // tells whether a server's credentials can be used

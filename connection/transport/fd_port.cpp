@@ -218,7 +218,7 @@ void FDPort::ended_unheard() {
 }
 
 void FDPort::resume_input(Pause why) {
-    set_pauses(pauses_ & ~why);
+    if (pauses_ & why) set_pauses(pauses_ & ~why);
 }
 
 // ---- limits of the output -----------------------------------------------------------------------

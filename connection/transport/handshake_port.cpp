@@ -34,27 +34,26 @@ int HandshakePort::wait_for_handshake() {
     return handshake_ == Handshake::done ? CONN_SUCCESS : CONN_ERROR_CONNECT;
 }
 
-int HandshakePort::hand_up(const void* data, size_t size) {
-    std::string_view input(static_cast<const char*>(data), size);
+void HandshakePort::pass_on() {
     FDPort& transport = connection().transport();
-    for (; !input.empty() && transport.is_paused(FDPort::UNTOLD); input.remove_prefix(control_packet_size)) {
-        if (!kept_.empty() || !begins_control_packet(input) || !connection().takes_keep_alives()) {
-            kept_.append(input);
+    while (in_use() && !kept_.empty()) {
+        size_t size = kept_.size();
+        if (!transport.is_paused(FDPort::UNTOLD)) {
+            transport.resume_input(FDPort::KEPT);
+        } else if (begins_control_packet(kept_) && connection().takes_keep_alives()) {
+            size = control_packet_size;
+        } else {
             transport.pause_input(FDPort::KEPT);
-            return CONN_SUCCESS;
+            return;
         }
-        const int result = ConnPort::HandleInput(input.data(), control_packet_size, nullptr);
-        if (result >= CONN_ERROR_INIT) return result;
-        if (!in_use()) return CONN_PORT_GONE;
+        const std::string input = std::exchange(kept_, kept_.substr(size));
+        ConnPort::HandleInput(input.data(), size, nullptr);
     }
-    return input.empty() ? int{CONN_SUCCESS} : ConnPort::HandleInput(input.data(), input.size(), nullptr);
 }
 
 int HandshakePort::Control(int command, void* arg, int size) {
-    if (command == PORT_GO_ON && !kept_.empty()) {
-        const std::string kept = std::exchange(kept_, {});
-        connection().transport().resume_input(FDPort::KEPT);
-        ConnPort::HandleInput(kept.data(), kept.size(), nullptr);
+    if (command == PORT_GO_ON) {
+        pass_on();
         if (!in_use()) return CONN_PORT_GONE;
     }
     if (command != PORT_HANDSHAKE_TIMEOUT || !limit_.running()) return ConnPort::Control(command, arg, size);

@@ -22,9 +22,10 @@ protected:
     int wait_for_handshake();  // for a blocking connect: 0, 1006 when it failed, or why it can't go on
     Handshake handshake() const { return handshake_; }
     bool running() const { return handshake_ == Handshake::as_client || handshake_ == Handshake::as_server; }
-    // Input for the protocol. While it waits behind an event that the application has yet to hear, all but
-    // keep-alives at its head is kept here.
-    int hand_up(const void* data, size_t size);
+    // Input for the layers above, which goes up with pass_on(). While it waits behind an event that the
+    // application has yet to hear, all but keep-alives at its head stays here.
+    void keep(const void* data, size_t size) { kept_.append(static_cast<const char*>(data), size); }
+    void pass_on();
 
 private:
     Handshake handshake_ = Handshake::none;
