@@ -126,6 +126,22 @@ TEST(Brake, LeavesRoomWhenThousandsSendLittle) {
     EXPECT_GT(room.left(), 0u);
 }
 
+// Which is more than may wait for its rest.
+TEST_F(Bursts, OfOneLongMessageEachArriveWhole) {
+    CONNLIB_LIMITS limits{.unfinished = output / 2, .output = output, .brake = true};
+    ASSERT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits), CONN_SUCCESS);
+    Reader& reader = join_as_reader();
+    std::vector<Sender> senders;
+    for (int i = 0; i < 60; ++i) senders.push_back({join(), frame(std::string(output / 32, 'x'))});
+    const size_t all = senders[0].unsent.size() * senders.size();
+    EXPECT_TRUE(poll_until([&] {
+        for (Sender& sender : senders) sender.send();
+        reader.read += reader.peer->read(1 << 20);
+        return reader.read == all;
+    })) << reader.read
+        << " of " << all;
+}
+
 TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {
     Reader &first = join_as_reader(), &second = join_as_reader(), &slow = join_as_reader();
     const Reader& stuck = join_as_reader();
