@@ -271,6 +271,22 @@ TEST_P(Protocols, AddpReadsToTheNextMarkAndGoesOnWhenItMay) {
     EXPECT_THAT(messages(), ElementsAre("one", "two", "three"));
 }
 
+TEST_P(Protocols, AClosingConnectionThatStoppedAtAMarkEndsWithItsPeer) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    addp_read_to_mark(number_of(accepted), true);
+    peer->write("p2P\x80\0\1"s);
+    EXPECT_EQ(await(*peer, 6), "p2p\x80\0\1"s);
+    const string much(300'000, 'x');
+    EXPECT_EQ(ConnWrite(accepted, much.data(), much.size(), nullptr), CONN_SUCCESS);
+    int left = 0;
+    EXPECT_TRUE(poll_until([&] {
+        return ConnIoCtl(accepted, PORT_GET_OUTPUT_SIZE, &left, sizeof left) == CONN_SUCCESS && !left;
+    })) << "the system takes it";
+    EXPECT_EQ(ConnClose(accepted, 1), CONN_PENDING);
+    peer->reset();
+    EXPECT_TRUE(poll_until([&] { return ConnIsValidConnection(accepted) != CONN_SUCCESS; }));
+}
+
 TEST_P(Protocols, AddpGivesUpAPeerThatFellSilent) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     keep_alive("0.1");

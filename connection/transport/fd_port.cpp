@@ -108,7 +108,7 @@ int FDPort::Close(int flags) {
     if (patient_ && holds_output()) {
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
-        if (flags & 2) pause_input(ENDED);
+        if (flags & 2 || is_paused(AT_MARK)) pause_input(ENDED);
         if (!output_size()) write_next_pass();  // looks again whether all has left
         return CONN_PENDING;
     }
