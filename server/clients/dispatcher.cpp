@@ -35,15 +35,15 @@ static void report(int error, const std::vector<CONN_HANDLE*>& recipients) {
 
 int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNotStore) {
     CGQVLogSystem* log = CGQVLogSystem::instance();
-    const bool watched = log->wants(LOG_MSG_DEBUG);  // most of the time nobody watches each message
+    const bool follows = run_.begin && message.packet == run_.end;
+    if (!follows) is_watched_ = log->wants(LOG_MSG_DEBUG);
     const int sender = message.sender ? message.sender->get_handle() : 0;
     message.id = ++last_id_;
-    if (watched && !bDoNotStore) log_arrival(message, sender);
+    if (is_watched_ && !bDoNotStore) log_arrival(message, sender);
     if (message.type == QVMSG_LOG_RECORD && !bDoNotStore && !message.data.empty())
         log_database().store(message.data);
 
-    const bool follows = run_.begin && message.packet == run_.end;
-    if (follows && message.address() == run_.address && !watched) {
+    if (follows && message.address() == run_.address && !is_watched_) {
         run_.end = message.packed.data() + message.packed.size();
         return 0;
     }
@@ -52,14 +52,14 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
     if (for_server || !follows) flush();
     find_recipients(message);
     const auto id = static_cast<unsigned long>(message.id);
-    if (watched) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
+    if (is_watched_) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
     if (message.packet && !for_server)
         add_to_run(message);
     else if (!recipients_.empty() && !message.packed.empty())
         report(ConnWriteAll(recipients_.data(), static_cast<int>(recipients_.size()), message.packed.data(),
                             message.packed.size()),
                recipients_);
-    if (watched) log->message(23002, id, message.type, sender, 0);
+    if (is_watched_) log->message(23002, id, message.type, sender, 0);
     return 0;
 }
 

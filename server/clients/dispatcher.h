@@ -35,6 +35,7 @@ private:
 
     CGQVSubscriptionManager& subscriptions_;
     uint64_t last_id_ = 0;
+    bool is_watched_ = false;  // somebody logs each message, which is rare
     std::vector<CONN_HANDLE*> recipients_;  // of the present message
     Run run_;
 };
