@@ -282,8 +282,28 @@ int ConnSecureChannel::protect(const void* bytes, size_t size) {
 
 int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
     if (!channel_) return CONN_ERROR_NO_SECURITY_MODULE;
-    const int result = channel_->HandleInput(data, static_cast<int>(size), nullptr);
-    tell();
+    take_input();  // the rest of what a callback waits in the middle of
+    input_ = {static_cast<const char*>(data), size};
+    return take_input();
+}
+
+// In pieces of which each has gone up before it leaves the processor's cache.
+int ConnSecureChannel::take_input() {
+    constexpr size_t piece = 32 * 1024;
+    int result = CONN_SUCCESS;
+    while (!input_.empty() && in_use() && result < CONN_ERROR_INIT) {
+        const std::string_view next = input_.substr(0, piece);
+        input_.remove_prefix(next.size());
+        result = channel_->HandleInput(next.data(), static_cast<int>(next.size()), nullptr);
+        tell();
+    }
+    input_ = {};
+    return result;
+}
+
+int ConnSecureChannel::Control(int command, void* arg, int size) {
+    const int result = HandshakePort::Control(command, arg, size);
+    if (command == PORT_GO_ON && in_use()) take_input();
     return result;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "connection/security/certificate_copies.h"
@@ -32,6 +33,7 @@ public:
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
+    int Control(int command, void* arg, int size) override;
     int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;  // protected bytes
     std::unique_ptr<ConnPort> Clone() const override;
@@ -54,6 +56,7 @@ private:
     int Init();
     int begin(Handshake role);
     std::string peer_host() const;
+    int take_input();
     void tell();
     void tell_established(const _CONN_SECURE_CONNECTION_INFO* info);
     void LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) const;
@@ -65,6 +68,7 @@ private:
     bool upgrade_ = false;
     std::unique_ptr<CertificateCopies> established_;  // has yet to be told, before the input
     std::vector<uint8_t> first_data_;
+    std::string_view input_;  // protected, as far as the module hasn't had it
 };
 
 }  // namespace quorvane
