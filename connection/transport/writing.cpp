@@ -140,10 +140,10 @@ Room ConnLib::room() const {
     return limits.brake ? Room{limits.output, output_blocks.size() + held_input} : Room{};
 }
 
-// When long messages that have arrived in part leave little room for more, senders wait for the oldest one.
-// If all went on alike, none would become whole.
+// When long messages that have arrived in part fill nearly half of their room, senders wait for the oldest
+// one, which gets the other half. If all went on alike, none would become whole.
 void ConnLib::resume_senders() {
-    const Room unfinished = limits.brake ? Room{limits.unfinished, held_input} : Room{};
+    const Room unfinished = limits.brake ? Room{limits.unfinished / 2, held_input} : Room{};
     const Visit first(unfinished.is_scarce() ? oldest(arriving_since) : nullptr);
     first_to_finish_ = first ? first->transport().fd() : -1;
     for (const DescriptorId each :
