@@ -1,4 +1,4 @@
-// The room that all output shares.
+// Room that all connections share: for output, or for messages that have arrived in part.
 #pragma once
 
 #include <algorithm>

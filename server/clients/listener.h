@@ -47,6 +47,7 @@ private:
     void lose(CONN_EVENT* event);
     void tell_dropped(CONN_HANDLE* connection, const char* fault);
     void unregisterClientConnection(CONN_HANDLE* connection, int closeFlags);
+    // Until `stay` says that they needn't leave any more.
     void hear_clients_out(std::chrono::steady_clock::time_point latest, const std::function<bool()>& stay);
     void keep_clients();
     void disconnect_clients();
