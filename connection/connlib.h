@@ -389,8 +389,7 @@ struct CONNLIB_LIMITS {
     size_t unfinished = SIZE_MAX;  // all that have begun to arrive; the sender of the oldest: 1001, ENOBUFS
     size_t output = SIZE_MAX;      // all output that waits; who has waited longest: 1028
     // Near that limit, those who send most wait for those who read, and who isn't worth it fails: see
-    // core/slow_readers.h. Near half of that for unfinished ones, they wait for the oldest that still
-    // arrives.
+    // core/slow_readers.h.
     bool brake = false;
     size_t spare_files = 0;  // descriptors left to the rest of the process: who comes then is refused
     // Before that, the oldest client without a message fails: 1001, EMFILE. Those like it share a part of the

@@ -1,5 +1,5 @@
-// Slows senders down while somebody is waited for, so that a burst reaches everybody: a reader, as
-// slow_readers.h has it, or the sender of a long message, when there is little room for more of them.
+// Slows senders down while readers are waited for, so that a burst reaches everybody. Who these are is up to
+// slow_readers.h.
 //
 // Whoever then has more to say than others, at once or in many small pieces, is read in small turns: his
 // input waits, and his system stops him, until there is room again or his next turn comes. So those who send

@@ -126,20 +126,25 @@ TEST(Brake, LeavesRoomWhenThousandsSendLittle) {
     EXPECT_GT(room.left(), 0u);
 }
 
-// Which is more than may wait for its rest.
-TEST_F(Bursts, OfOneLongMessageEachArriveWhole) {
+TEST_F(Bursts, DontWaitForTheRestOfLongMessages) {
     CONNLIB_LIMITS limits{.unfinished = output / 2, .output = output, .brake = true};
     ASSERT_EQ(ConnIoCtl(nullptr, CONNLIB_SET_LIMITS, &limits, sizeof limits), CONN_SUCCESS);
-    Reader& reader = join_as_reader();
-    std::vector<Sender> senders;
-    for (int i = 0; i < 60; ++i) senders.push_back({join(), frame(std::string(output / 32, 'x'))});
-    const size_t all = senders[0].unsent.size() * senders.size();
-    EXPECT_TRUE(poll_until([&] {
-        for (Sender& sender : senders) sender.send();
-        reader.read += reader.peer->read(1 << 20);
-        return reader.read == all;
-    })) << reader.read
-        << " of " << all;
+    std::string begun = frame(std::string(output / 22, 'x'));  // ten fill nearly all that is theirs
+    begun.pop_back();
+    std::vector<Sender> unfinished;
+    for (int i = 0; i < 10; ++i) {
+        unfinished.push_back({join(), begun});
+        EXPECT_TRUE(poll_until([&] { return unfinished.back().send(); }));
+    }
+    Sender sender{join(), ""};
+    while (sender.unsent.size() < 1'000'000) sender.unsent += frame(std::string(1000, 'x'));
+    const size_t all = sender.unsent.size() / 1004 * 1000;
+    int passes = 0;
+    for (; received < all && passes < 1000; ++passes) {
+        sender.send();
+        ConnPoll(CONN_POLL_ALL, 0, nullptr);
+    }
+    EXPECT_EQ(received, all) << "after " << passes << " passes";
 }
 
 TEST_F(Bursts, ReachWhoeverReadsAndDropWhoDoesNot) {

@@ -64,7 +64,6 @@ public:
     int Poll(PORT_SCAN_ARGS& scan);
     void wake() { sleepers_.wake(); }  // threads that wait for the network look again
     void wake_application();           // and so do its polls
-    bool is_first_to_finish(int fd) const { return fd == first_to_finish_; }  // others wait for his message
     bool is_ending() const { return leaving_ || cleaned_up(); }
 
     // ---- calling the application (callbacks.cpp) ----
@@ -119,8 +118,7 @@ private:
     void resume_senders();
     void keep_limits();
     std::vector<Reader> readers() const;
-    std::shared_ptr<ConnectionPort> oldest(int64_t (*since)(const ConnectionPort&)) const;
-    bool fail_oldest(int64_t (*since)(const ConnectionPort&), int result, int error);
+    bool fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error);
     static void fail(ConnectionPort& port, int result, int error);
 
     // callbacks.cpp
@@ -145,7 +143,6 @@ private:
     std::deque<DescriptorId> outputs_;        // connections to write
     std::deque<DescriptorId> large_outputs_;  // those among them that wait until the others are written
     std::vector<ReadyDescriptor> spare_ready_;
-    int first_to_finish_ = -1;
 
     const bool networked_;
     std::thread network_thread_;

@@ -1,4 +1,4 @@
-// Room that all connections share: for output, or for messages that have arrived in part.
+// The room that all output shares.
 #pragma once
 
 #include <algorithm>

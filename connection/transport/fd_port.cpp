@@ -246,7 +246,7 @@ void FDPort::input_taken(size_t size) {
 
 void FDPort::end_turn(bool is_full) {
     Brake& brake = lib().brake;
-    if (is_paused(HELD_BACK) || lib().is_first_to_finish(fd()) || !brake.has_to_wait(sent_, is_full)) return;
+    if (is_paused(HELD_BACK) || !brake.has_to_wait(sent_, is_full)) return;
     pause_input(HELD_BACK);
     if (brake.hold(lib().id_of(fd()))) lib().wake();
     // Its own polls may stand far behind in what waits.

@@ -76,7 +76,6 @@ public:
     bool is_paused(Pause why) const { return pauses_ & why; }
     void give_turn() { has_turn_ = true; }        // see brake.h
     const Pace& taken() const { return taken_; }  // by the peer
-    const Pace& sent() const { return sent_; }
     int64_t last_taken() const { return last_taken_; }
     // The end of the present input, which is the start of something: it comes again, before its rest.
     void put_back(const void* data, size_t size) { put_back_.assign(static_cast<const char*>(data), size); }

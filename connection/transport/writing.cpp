@@ -118,57 +118,39 @@ void ConnLib::write_outputs() {
 
 // ---- the memory of all --------------------------------------------------------------------------
 
-namespace {
-
-int64_t unsent_since(const ConnectionPort& port) {
-    return port.transport().output_size() ? port.transport().oldest_output() : INT64_MAX;
-}
-
-int64_t unfinished_since(const ConnectionPort& port) {
-    return port.protocol() ? port.protocol()->held_since() : INT64_MAX;
-}
-
-// Nobody waits for the rest of a message whose sender is silent.
-int64_t arriving_since(const ConnectionPort& port) {
-    return port.transport().sent().lately(port.lib().brake.clock()) ? unfinished_since(port) : INT64_MAX;
-}
-
-}  // namespace
-
 // Without a brake, nobody waits for it. Long messages that have arrived in part become output soon.
 Room ConnLib::room() const {
     return limits.brake ? Room{limits.output, output_blocks.size() + held_input} : Room{};
 }
 
-// When long messages that have arrived in part fill nearly half of their room, senders wait for the oldest
-// one, which gets the other half. If all went on alike, none would become whole.
 void ConnLib::resume_senders() {
-    const Room unfinished = limits.brake ? Room{limits.unfinished / 2, held_input} : Room{};
-    const Visit first(unfinished.is_scarce() ? oldest(arriving_since) : nullptr);
-    first_to_finish_ = first ? first->transport().fd() : -1;
-    for (const DescriptorId each :
-         brake.begin_pass(now, first ? unfinished : room(), first || slow_readers.is_one_waited_for())) {
+    for (const DescriptorId each : brake.begin_pass(now, room(), slow_readers.is_one_waited_for())) {
         const Visit port = find(each);
         if (!port) continue;
         if (brake.is_in_turns()) port->transport().give_turn();
         port->transport().resume_input(FDPort::HELD_BACK);
     }
-    if (first) first->transport().resume_input(FDPort::HELD_BACK);
 }
 
 // Only the end of those who have waited longest gives memory back: the newer blocks are held by all. When
 // there are many of them, the others get their turn in between.
 void ConnLib::keep_limits() {
     constexpr int most = 8;
+    const auto unsent = [](ConnectionPort& port) {
+        return port.transport().output_size() ? port.transport().oldest_output() : INT64_MAX;
+    };
+    const auto unfinished = [](ConnectionPort& port) {
+        return port.protocol() ? port.protocol()->held_since() : INT64_MAX;
+    };
     for (int i = 0; i < most; ++i) {
         const auto slow = slow_readers.who_goes(room(), brake.clock(), [this] { return readers(); });
         if (!slow) break;
         fail(*find(*slow), CONN_ERROR_TOO_SLOW, 0);
     }
     for (int i = 0; i < most && output_blocks.size() > limits.output; ++i)
-        if (!fail_oldest(unsent_since, CONN_ERROR_TOO_SLOW, 0)) break;
+        if (!fail_oldest(unsent, CONN_ERROR_TOO_SLOW, 0)) break;
     for (int i = 0; i < most && held_input > limits.unfinished; ++i)
-        if (!fail_oldest(unfinished_since, CONN_ERROR_MEMORY, ENOBUFS)) break;
+        if (!fail_oldest(unfinished, CONN_ERROR_MEMORY, ENOBUFS)) break;
 }
 
 std::vector<Reader> ConnLib::readers() const {
@@ -185,7 +167,7 @@ std::vector<Reader> ConnLib::readers() const {
     return all;
 }
 
-std::shared_ptr<ConnectionPort> ConnLib::oldest(int64_t (*since)(const ConnectionPort&)) const {
+bool ConnLib::fail_oldest(int64_t (*since)(ConnectionPort&), int result, int error) {
     std::shared_ptr<ConnectionPort> oldest;
     int64_t time = INT64_MAX;
     for (const Slot& each : table_) {
@@ -195,13 +177,9 @@ std::shared_ptr<ConnectionPort> ConnLib::oldest(int64_t (*since)(const Connectio
             oldest = each.port;
         }
     }
-    return oldest;
-}
-
-bool ConnLib::fail_oldest(int64_t (*since)(const ConnectionPort&), int result, int error) {
-    const Visit port(oldest(since));
-    if (port) fail(*port, result, error);
-    return static_cast<bool>(port);
+    if (!oldest) return false;
+    fail(*Visit(std::move(oldest)), result, error);
+    return true;
 }
 
 void ConnLib::fail(ConnectionPort& port, int result, int error) {
