@@ -32,26 +32,25 @@ std::optional<DescriptorId> SlowReaders::who_goes(const Room& room, int64_t now,
     const auto last = std::max_element(all.begin(), all.end(),
                                        [](const Reader& a, const Reader& b) { return a.waits < b.waits; });
     const bool does_one_wait = last != all.end() && last->waits;
-    is_one_waited_for_ = does_one_wait && is_worth_waiting_for(*last, all, waited);
+    is_one_waited_for_ = does_one_wait && waited_ < longest_wait && is_worth_waiting_for(*last, all);
+    if (is_one_waited_for_) waited_ += waited;
     if (!does_one_wait || is_one_waited_for_) return {};
     next_look_ = now;
     return last->id;
 }
 
-bool SlowReaders::is_worth_waiting_for(const Reader& last, const std::vector<Reader>& all, int64_t waited) {
+bool SlowReaders::is_worth_waiting_for(const Reader& last, const std::vector<Reader>& all) {
     uint64_t fastest = 0;
     bool have_others_all = false;
     for (const Reader& each : all) {
         fastest = std::max(fastest, each.pace);
         have_others_all |= &each != &last && each.waits < just_now && each.pace >= last.pace / 2;
     }
-    if (have_others_all) {  // they get no more than he takes, so what counts is how fast they were before
-        fastest = std::max(fastest, fastest_);
-        waited_ += waited;
-    }
+    // They get no more than he takes, so what counts is how fast they were before.
+    if (have_others_all) fastest = std::max(fastest, fastest_);
     fastest_ = fastest;
     const auto least = static_cast<uint64_t>(slowest * std::min(last.waits, Pace::span));
-    return last.pace >= least && last.pace >= fastest / far_slower && waited_ < longest_wait;
+    return last.pace >= least && last.pace >= fastest / far_slower;
 }
 
 }  // namespace quorvane

@@ -1,11 +1,10 @@
 // Who is waited for while there is little room for more output, for how long, and who goes.
 //
 // The last reader is the one whose output has waited longest: what is kept for him fills the room of all.
-// Senders wait for him
-// - while he takes 2 MB a second, and an eighth of what the fastest takes. His best of the last seven seconds
-//   counts, so that he may pause for five;
-// - for a minute at most, once others who are as fast as he is have got everything.
-// Otherwise he goes, at once, before the others need the rest of the room. Then the next one is the last.
+// Senders wait for him, for a minute at most, while he takes 2 MB a second, and an eighth of what the fastest
+// takes. His best of the last seven seconds counts, so that he may pause for five. Otherwise he goes, at
+// once, before the others need the rest of the room. Then the next one is the last, and has what is left of
+// the minute.
 #pragma once
 
 #include <cstdint>
@@ -33,12 +32,12 @@ public:
     bool is_one_waited_for() const { return is_one_waited_for_; }
 
 private:
-    bool is_worth_waiting_for(const Reader& last, const std::vector<Reader>& all, int64_t waited);
+    bool is_worth_waiting_for(const Reader& last, const std::vector<Reader>& all);
 
     bool is_one_waited_for_ = false;
     int64_t last_look_ = 0, next_look_ = 0;
     // Since room became scarce:
-    int64_t waited_ = 0;    // by readers who had got everything, for one who had not
+    int64_t waited_ = 0;    // by senders
     uint64_t fastest_ = 0;  // a reader, while he wasn't held up by a slower one
 };
 

@@ -100,9 +100,9 @@ TEST(SlowReaders, AreWaitedForOrGo) {
         {"hangs in the middle", 3000, 0, {{always(300)}, {first(300, 1, 0)}}, {1}},
         {"becomes far slower", 3000, 0, {{always(300)}, {first(300, 1, 10)}}, {1}},
         {"alone, and hung", 1200, 0, {{always(0)}}, {0}},
-        {"all are slow", 1200, 0, {{always(5)}, {always(4)}}, {}},
-        {"all become slow", 3000, 0, {{first(300, 2, 20)}, {first(250, 2, 18)}}, {}},
-        {"slower than the load, and others want little", 0, 12, {{always(6)}, {always(40), 0.01}}, {}},
+        {"all are slow", 1200, 0, {{always(15)}, {always(14)}}, {}},
+        {"all become slow", 1500, 0, {{first(300, 2, 20)}, {first(250, 2, 18)}}, {}},
+        {"slower than the load, and others want little", 0, 12, {{always(6)}, {always(40), 0.01}}, {0}},
         {"slower than the load, as others aren't", 0, 12, {{always(6)}, {always(40)}, {always(4)}}, {0, 2}},
         {"come in a burst", 2000, 0, {{always(200)}, {always(150), 1, 2}, {always(0), 1, 2}}, {2}},
     };
@@ -116,8 +116,10 @@ TEST(SlowReaders, AreWaitedForOrGo) {
 }
 
 TEST(SlowReaders, HoldUpOthersForAMinuteAndFarSlowerOnesForSeconds) {
-    std::vector<Client> slower = {{always(6)}, {always(40)}};
-    EXPECT_NEAR(run(slower, 0, 12.6, 400), 60, 2);
+    for (const double others_want : {1., 0.01}) {
+        std::vector<Client> slower = {{always(6)}, {always(40), others_want}};
+        EXPECT_NEAR(run(slower, 0, 12.6, 400), 60, 2);
+    }
     for (const double then : {1, 8}) {
         std::vector<Client> far_slower = {{always(300)}, {first(200, then, 10)}};
         EXPECT_LT(run(far_slower, 3000, 0, 400), then + 10);
