@@ -12,6 +12,7 @@
 #include "database/thread.h"
 #include "foundation/lists/kvlist_print.h"
 #include "foundation/text/safe.h"
+#include "foundation/threads/broken_pipe.h"
 
 using namespace quorvane;
 
@@ -35,6 +36,7 @@ int place(int code, const char* format, va_list values) {
     vsnprintf(text, sizeof text, format, values);
     if (errors.size() == most_errors) errors.pop_front();
     errors.push_back({code, text});
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     if (verbose) fprintf(stderr, "%s\n", text);
     return -1;
 }
@@ -77,6 +79,7 @@ void DSetVerbose(int level) {
 
 void DPrintDEvent(const DEvent* event) {
     if (!event) return;
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     if (verbose)
         fprintf(stderr,
                 "nMsgID = %s; nServer = %d; nStatus = %d; nRequestID = %d; nProfileTime %d szSQLCmd = '%s'; "

@@ -15,6 +15,14 @@ TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {
     EXPECT_EQ(count, 12);
 }
 
+TEST_F(DatabaseTest, FailsAlsoWhenWhoeverReadsTheErrorsHasEnded) {
+    const Redirection errors(STDERR_FILENO);
+    DSetVerbose(1);
+    EXPECT_EQ(DCloseServer(2000), -1);
+    const DEvent event{};
+    DPrintDEvent(&event);
+}
+
 TEST_F(DatabaseTest, RefusesOpensThatMakeNoSense) {
     const std::pair<std::function<void(DOPENSERVERPARAM&)>, const char*> cases[] = {
         {[](auto& how) { how.size = how.mode = 0; },

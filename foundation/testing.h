@@ -1,6 +1,8 @@
 // For tests of all folders.
 #pragma once
 
+#include <unistd.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
@@ -36,4 +38,25 @@ public:
 
 private:
     std::string path_;
+};
+
+// Leads a standard stream elsewhere for as long as it lives: to a pipe whose reader has ended, if not told.
+class Redirection {
+public:
+    explicit Redirection(int stream, int to = -1) : stream_(stream), former_(dup(stream)) {
+        int broken[2] = {-1, to};
+        if (to < 0 && pipe(broken) != 0) std::abort();
+        dup2(broken[1], stream);
+        if (to < 0)
+            for (const int end : broken) close(end);
+    }
+    ~Redirection() {
+        dup2(former_, stream_);
+        close(former_);
+    }
+    Redirection(const Redirection&) = delete;
+    Redirection& operator=(const Redirection&) = delete;
+
+private:
+    const int stream_, former_;
 };

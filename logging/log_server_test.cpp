@@ -69,19 +69,6 @@ std::string texts(const std::string& log) {
     return all;
 }
 
-// Leads a standard stream elsewhere for as long as it lives.
-class Redirection {
-public:
-    Redirection(int stream, int to) : stream_(stream), former_(dup(stream)) { dup2(to, stream); }
-    ~Redirection() {
-        dup2(former_, stream_);
-        close(former_);
-    }
-
-private:
-    const int stream_, former_;
-};
-
 int open(CGLogServer& log, const Application& application) {
     return static_cast<int>(
         log.open(application.object, nullptr, "CFGQuorvane.lms", "7.0.000", "7.0.000", program_events));
@@ -234,10 +221,7 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
 }
 
 TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
-    int broken[2];
-    ASSERT_EQ(pipe(broken), 0);
-    const Redirection output(STDOUT_FILENO, broken[1]), errors(STDERR_FILENO, broken[1]);
-    for (const int end : broken) close(end);
+    const Redirection output(STDOUT_FILENO), errors(STDERR_FILENO);
     CGLogServer log;
     open(log, Application());
     // Standard error tells of the hub that is missing.

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "foundation/lists/kvlist_packed.h"
+#include "foundation/threads/broken_pipe.h"
 
 using namespace quorvane;
 
@@ -273,5 +274,6 @@ void GCIMessage::error(const char* fmt, ...) {
 }
 
 void GCIMessage::error(va_list args, const char* fmt) {
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
     std::vfprintf(stderr, fmt, args);
 }

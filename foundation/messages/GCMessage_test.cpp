@@ -6,6 +6,7 @@
 
 #include "foundation/lists/kvlist_packed.h"
 #include "foundation/lists/testing.h"
+#include "foundation/testing.h"
 
 namespace {
 
@@ -124,6 +125,12 @@ TEST(GCIMessage, ReportsWhatDoesNotFit) {
               "invalid get_string param str or size, attr_id 1\n"
               "string attr 1 too long, expected 3 present 3\n"
               "data attr 2 size mismatch, expected 8 present 6\n");
+}
+
+TEST(GCIMessage, ReportsAlsoWhenWhoeverReadsThatHasEnded) {
+    const Redirection errors(STDERR_FILENO);
+    int number;
+    EXPECT_EQ(GCIMessage("", 0).get_int(3, &number), -1);
 }
 
 TEST(GCIMessage, KeepsTheFirstOfDuplicatesAndStopsAtDamage) {
