@@ -65,9 +65,9 @@ bool LogEvent::takes_arguments_of(const char* other_format) const {
 }
 
 const LogCatalogue& LogCatalogue::built_in() {
-    static const LogCatalogue catalogue = [] {
-        LogCatalogue events;
-        events.add(built_in_file, "built-in catalogue", nullptr);
+    static const LogCatalogue& catalogue = *[] {  // never destroyed: static objects log, too
+        auto* const events = new LogCatalogue;
+        events->add(built_in_file, "built-in catalogue", nullptr);
         return events;
     }();
     return catalogue;

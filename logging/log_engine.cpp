@@ -161,7 +161,7 @@ const TLogOutput* TLogServer::ending_output(const std::string& name) const {
 }
 
 void TLogServer::take_route(std::shared_ptr<const Route> next) {
-    lowest_level_ = next->before_configuration ? LOG_MSG_DEBUG : next->lowest_level();
+    if (next) lowest_level_ = next->before_configuration ? LOG_MSG_DEBUG : next->lowest_level();
     std::shared_ptr<const Route> former;
     {
         std::lock_guard guard(route_lock_);
@@ -205,9 +205,9 @@ void TLogServer::close() {
         std::lock_guard guard(unfinished_lock_);
         unfinished.swap(unfinished_);
     }
-    for (const auto& [thread, text] : unfinished) log_debug_line(text);
+    for (const auto& [thread, text] : unfinished) log_debug_line(text, *route_);
     open_ = false;
-    take_route(std::make_shared<Route>());
+    take_route(nullptr);
     forget_ended_outputs(std::max(end_deadline(), std::chrono::steady_clock::now() + least_time_to_end));
     // A thread still stands in the others, perhaps for good.
     static auto* const abandoned = new std::vector<std::shared_ptr<TLogOutput>>;
@@ -257,12 +257,13 @@ void TLogServer::begin(TLogMessage& record, const Route& route, int id, int prio
     log_copy_text(record.hostname, route.host);
 }
 
-void TLogServer::message(int id, const void* data, int length, int data_format, va_list args) {
+bool TLogServer::message(int id, const void* data, int length, int data_format, va_list args) {
     const LogEvent* event = catalogue_.find(id);
     const int priority = event ? event->priority : LOG_MSG_ERROR;
-    if (!is_wanted(priority)) return;
+    if (!is_wanted(priority)) return true;
 
     const auto route = this->route();
+    if (!route) return false;
     TLogMessage record;
     begin(record, *route, event ? event->id : id, priority);
     if (event) {
@@ -284,10 +285,13 @@ void TLogServer::message(int id, const void* data, int length, int data_format, 
         }
     }
     log(record, *route);
+    return true;
 }
 
-void TLogServer::print(const char* format, va_list args) {
-    if (!is_wanted(LOG_MSG_DEBUG)) return;
+bool TLogServer::print(const char* format, va_list args) {
+    if (!is_wanted(LOG_MSG_DEBUG)) return true;
+    const auto route = this->route();
+    if (!route) return false;
     std::string text;
     {
         std::lock_guard guard(unfinished_lock_);
@@ -301,20 +305,20 @@ void TLogServer::print(const char* format, va_list args) {
 
     std::string_view rest = text;
     for (size_t end; (end = std::min(rest.find('\n'), longest_debug_line)) <= rest.size();) {
-        log_debug_line(rest.substr(0, end));
+        log_debug_line(rest.substr(0, end), *route);
         rest.remove_prefix(end < rest.size() && rest[end] == '\n' ? end + 1 : end);
     }
-    if (rest.empty()) return;
+    if (rest.empty()) return true;
     std::lock_guard guard(unfinished_lock_);
     unfinished_[std::this_thread::get_id()] = rest;
+    return true;
 }
 
-void TLogServer::log_debug_line(std::string_view text) {
+void TLogServer::log_debug_line(std::string_view text, const Route& route) {
     if (text.empty()) return;
-    const auto route = this->route();
     TLogMessage record;
-    begin(record, *route, 0, LOG_MSG_DEBUG);
+    begin(record, route, 0, LOG_MSG_DEBUG);
     log_copy_text(record.text, text);
     log_blank_controls(record.text, text.size());
-    log(record, *route);
+    log(record, route);
 }

@@ -40,8 +40,9 @@ public:
     bool is_open() const { return open_; }
     bool is_wanted(int priority) const { return priority >= lowest_level_.load(std::memory_order_relaxed); }
 
-    void message(int id, const void* data, int length, int data_format, va_list args);
-    void print(const char* format, va_list args);  // becomes a debug record with each line feed
+    // Both are false when the log has been closed meanwhile; then the arguments are as they were.
+    bool message(int id, const void* data, int length, int data_format, va_list args);
+    bool print(const char* format, va_list args);  // becomes a debug record with each line feed
 
 private:
     struct Destination {
@@ -70,11 +71,11 @@ private:
     const quorvane::TLogOutput* ending_output(const std::string& name) const;
     void take_route(std::shared_ptr<const Route> next);
     void forget_ended_outputs(std::chrono::steady_clock::time_point until);
-    std::shared_ptr<const Route> route() const;
+    std::shared_ptr<const Route> route() const;  // none once the log is closed
 
     static void begin(TLogMessage& record, const Route& route, int id, int priority);
     void log(const TLogMessage& record, const Route& route);
-    void log_debug_line(std::string_view text);
+    void log_debug_line(std::string_view text, const Route& route);
     void deliver_early_records(const Route& route);
 
     std::atomic<int> references_ = 0;

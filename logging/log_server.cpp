@@ -49,11 +49,19 @@ TLogServer* find_log(TLogServerHandle handle) {
 
 // Standard output may be a pipe. While it is full, a few lines wait in the buffer and hold up nobody. When
 // its reader has ended, the text is lost here and doesn't meet the broken pipe at the end of the program.
-void print_without_log(const char* text) {
+void print_without_log(const std::string& text) {
     const BrokenPipeIsAnError whoever_reads_it_may_end;
-    std::fputs(text, stdout);
+    std::fputs(text.c_str(), stdout);
     pollfd output{STDOUT_FILENO, POLLOUT, 0};
     if (poll(&output, 1, 0) > 0) std::fflush(stdout);
+}
+
+std::string formatted(const char* format, va_list args) {
+    GSTRBUF buffer;
+    gstrinit(&buffer, nullptr, 0, 1);
+    const std::string text = vgssnprintf(&buffer, format, args) > 0 ? buffer.str : "";
+    gstrfree(&buffer);
+    return text;
 }
 
 }  // namespace
@@ -63,9 +71,9 @@ int logMessage(TLogServerHandle handle, int id, ...) {
     if (!log) return log_bad_argument;
     va_list args;
     va_start(args, id);
-    log->message(id, nullptr, 0, 0, args);
+    const bool is_logged = log->message(id, nullptr, 0, 0, args);
     va_end(args);
-    return 0;
+    return is_logged ? 0 : log_bad_argument;
 }
 
 int logSetSegmentHeader(TLogServerHandle handle, const char* text) {
@@ -138,22 +146,20 @@ bool CGLogServer::wants(int priority) const {
 }
 
 long CGLogServer::printfV(const char* format, va_list args) {
-    if (TLogServer* log = find_log(log_)) {
-        log->print(format, args);
-        return 0;
-    }
-    GSTRBUF text;
-    gstrinit(&text, nullptr, 0, 1);
-    if (vgssnprintf(&text, format, args) > 0) print_without_log(text.str);
-    gstrfree(&text);
+    while (TLogServer* const log = find_log(log_))
+        if (log->print(format, args)) return 0;
+    print_without_log(formatted(format, args));
     return 0;
 }
 
 long CGLogServer::message_dataV(int id, int length, const void* data, int dataFormat, va_list args) {
-    if (TLogServer* log = find_log(log_))
-        log->message(id, data, length, dataFormat, args);
-    else
-        print_without_log(("Event " + std::to_string(id) + '\n').c_str());
+    while (TLogServer* const log = find_log(log_))
+        if (log->message(id, data, length, dataFormat, args)) return 0;
+    std::string text = "Event " + std::to_string(id);
+    if (const LogEvent* const event = LogCatalogue::built_in().find(id))
+        text += ": " + formatted(event->format.c_str(), args);
+    log_blank_controls(text.data(), text.size());
+    print_without_log(text + '\n');
     return 0;
 }
 long CGLogServer::messageV(int id, va_list args) {

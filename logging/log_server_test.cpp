@@ -79,6 +79,7 @@ TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
     CGLogServer log;
     testing::internal::CaptureStdout();
     log.message(4003, "early");
+    log.message(20100, 5);  // of the program
     ASSERT_EQ(open(log, Application()), 0);
     log.message(4003, "hub");
     log.printf("a trace of %d", 2);
@@ -89,7 +90,8 @@ TEST(LogServer, BeforeItsConfigurationRecordsGoToTheConsoleAndWait) {
     log.message(5060);
     log.printf("unfinished");
     log.disconnect();
-    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 11), "Event 4003\n");
+    EXPECT_TRUE(testing::internal::GetCapturedStdout().starts_with(
+        "Event 4003: early main process started\nEvent 20100\n"));
 
     ASSERT_EQ(folder.files().size(), 2u);
     const auto content = [&](int i) {
@@ -273,21 +275,27 @@ TEST(LogServer, OtherThreadsUseItWhileItOpens) {
     other.join();
 }
 
-TEST(LogServer, OthersMayLogWhileItIsOpenedAgain) {
+TEST(LogServer, LosesNothingThatOthersLogWhileItIsOpenedAgain) {
     const TestFolder folder;
-    const Application application({{"standard", folder.path + "a"}});
+    const Application application({{"verbose", "debug"}, {"debug", folder.path + "a"}});
     testing::internal::CaptureStdout();  // for the moments without a log
     CGLogServer log;
     std::atomic<bool> is_over = false;
+    std::atomic<int> lines = 0;
     std::vector<std::thread> others;
     for (int i = 0; i < 4; i++)
         others.emplace_back([&] {
-            while (!is_over) log.message(5060);
+            for (; !is_over && lines < 20'000; lines += 2) {  // an output has room for more
+                log.message(5060);
+                log.printf("line\n");
+            }
         });
     for (int i = 0; i < 100; i++) EXPECT_EQ(open(log, application), 0);
     is_over = true;
     for (std::thread& other : others) other.join();
-    testing::internal::GetCapturedStdout();
+    log.disconnect();
+    const std::string all = testing::internal::GetCapturedStdout() + folder.text();
+    EXPECT_EQ(std::count(all.begin(), all.end(), '\n'), lines);
 }
 
 TEST(LogServer, ManyThreadsLogWhileItIsConfigured) {
