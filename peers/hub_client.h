@@ -25,8 +25,9 @@ public:
     virtual void OnMessage(_TQVMessage* form) = 0;
     // The connection to a hub is lost or given up, and it hasn't said that it has read so many of the
     // messages sent last. Who can't miss any sends these again, once a hub has confirmed this client. The
-    // lost hub may have read some of the last 100 milliseconds, or of as long as this thread didn't poll. The
-    // pair may be given up in here.
+    // lost hub may have read some of the last 100 milliseconds, or of as long as this thread didn't poll.
+    // When it hangs for longer than 20 seconds and then goes on, or when its disk is too slow for a burst, it
+    // may read later ones, too. The pair may be given up in here.
     virtual void OnLoss(size_t) {}
 };
 
