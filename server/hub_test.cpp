@@ -562,24 +562,26 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
     end_hub_for(agent.port());
     start_hub();
     ASSERT_TRUE(wait_until([&] { return agent.status() == ODW_APP_STATUS_RUNNING; }));
-    Client subscriber(port);
-    subscriber.send(message(202, {number(14, 500)}));
-    subscriber.confirm();
     struct Sender {
         std::unique_ptr<Peer> peer;
         uint32_t sent = 0;
+        string answers;
         void send() {
             const string event = frame(message(500)) + "p2P" + big_endian(3, 1 << 23 | ++sent);
             ::send(peer->fd(), event.data(), event.size(), MSG_NOSIGNAL);
         }
+        bool is_answered() { return !(answers += peer->read_text()).empty(); }
     };
-    std::vector<Sender> senders(100);
+    constexpr size_t count = 900;
+    std::vector<Sender> senders(count);
     for (Sender& sender : senders) {
         sender.peer = Peer::connected(port);
         sender.send();
     }
-    for (size_t i = 0; i < senders.size(); i++)
-        ASSERT_FALSE(subscriber.read().empty()) << "not all are accepted";
+    for (Sender& sender : senders) ASSERT_TRUE(wait_until([&] { return sender.is_answered(); }));
+    Client subscriber(port);
+    subscriber.send(message(202, {number(14, 500)}));
+    subscriber.confirm();
 
     agent.ask_for(APP_RUNMODE_BACKUP);
     size_t confirmed = 0;
@@ -587,16 +589,16 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
         std::erase_if(senders, [&](Sender& sender) {
             pollfd end{sender.peer->fd(), POLLRDHUP, 0};
             if (poll(&end, 1, 0) == 0) {
-                sender.send();
+                if (std::rand() % 400 == 0) sender.send();  // some first speak when others are leaving
                 return false;
             }
-            const string answers = sender.peer->read_text();
-            confirmed += ByteReader(answers.data() + answers.size() - 2, 2).u16();
+            sender.is_answered();
+            confirmed += ByteReader(sender.answers.data() + sender.answers.size() - 2, 2).u16();
             return true;
         });
         std::this_thread::sleep_for(std::chrono::microseconds(500));
     }
-    EXPECT_EQ(subscriber.read_until("").size() + 100, confirmed);
+    EXPECT_EQ(subscriber.read_until("").size() + count, confirmed);
 }
 
 TEST_F(HubTest, KeepsItsClientsWhenItIsSoonPrimaryAgain) {

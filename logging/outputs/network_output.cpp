@@ -23,6 +23,9 @@ constexpr uint64_t most_on_disk = 1 << 30;  // bytes
 constexpr auto time_to_spool = std::chrono::milliseconds(500);
 constexpr int tick_time = 1000;  // milliseconds
 constexpr int soon = 10;         // milliseconds
+// After the loss of a hub, for subscribers to come to the next one, also over TLS. What waits meanwhile is
+// lost when the application crashes.
+constexpr auto time_for_subscribers = std::chrono::seconds(1);
 
 // What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
 // and could bring on the next.
@@ -111,11 +114,13 @@ void NetworkOutput::connect() {
     send_until_ = steady_clock::time_point::max();
 }
 
-void NetworkOutput::OnMessage(_TQVMessage*) {
-    loop_.post([this] { work(); });  // the hub confirmed this client
+void NetworkOutput::OnMessage(_TQVMessage*) {  // the hub confirmed this client
+    is_confirmed_ = true;
+    loop_.post([this] { work(); });
 }
 
 void NetworkOutput::OnLoss(size_t unsent) {
+    if (std::exchange(is_confirmed_, false)) send_from_ = steady_clock::now() + time_for_subscribers;
     see_what_left(unsent);
     sent_ = left_;
     ends_.clear();
@@ -127,7 +132,8 @@ void NetworkOutput::work() {
     const size_t unread = ends_.size();
     if (hub_->is_registered()) see_what_left(hub_->unsent_messages());
     const bool hub_reads = ends_.size() < unread;
-    while (now < send_until_ && send_next()) {
+    const bool may_send = now < send_until_ && (now >= send_from_ || is_ending_);
+    while (may_send && send_next()) {
     }
     // Nothing else goes to the hub before it has answered.
     if (sent_ == block_.size() && (block_file_ || is_ending_)) hub_->unsent_messages(true);

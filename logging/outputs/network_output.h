@@ -71,6 +71,8 @@ private:
     size_t lost_on_disk_ = 0;                // records that had to make room for later ones
 
     bool is_ending_ = false;
+    bool is_confirmed_ = false;  // by the hub; one that is the backup has never done so
+    std::chrono::steady_clock::time_point send_from_{};
     std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
     Timer tick_;
     Timer soon_;

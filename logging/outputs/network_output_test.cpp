@@ -91,6 +91,18 @@ TEST_F(NetworkRecords, WaitForTheHubAndKeepTheirOrder) {
     EXPECT_EQ(folder.files().size(), 0u);
 }
 
+TEST_F(NetworkRecords, LeaveTimeToSubscribersWhoHaveLostTheHubToo) {
+    StandInHub hub;
+    const auto log = output(hub.port());
+    ASSERT_TRUE(hub.admit());
+    const int64_t loss = g_clock64();
+    hub.drop();
+    write(*log, 1, 1);
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 1);
+    EXPECT_GE(g_clock64() - loss, 1000);
+}
+
 TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
     StandInHub hub;
     int closed_port = StandInHub().port();

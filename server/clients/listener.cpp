@@ -276,15 +276,24 @@ void CGQVNetListener::keep_clients() {
         if (clients_.contains(client)) addp_read_to_mark(number_of(client), false);
 }
 
+// Subscribers get what this server has read, and are at the next one before the rest comes there: whoever is
+// still read leaves before them, and whoever stands at his mark after them.
 void CGQVNetListener::disconnect_clients() {
+    const auto is_at_mark = [](CONN_HANDLE* client) { return addp_read_to_mark(number_of(client), true); };
+    std::vector<std::pair<int, CONN_HANDLE*>> turns;
+    for (const auto& [client, proxy] : clients_) {
+        const bool reads = !proxy->subscriber->interests.empty();
+        turns.emplace_back(reads ? 1 : is_at_mark(client) ? 2 : 0, client);
+    }
+    std::ranges::sort(turns);
+
     const auto latest = steady_clock::now() + time_for_the_rest;
-    while (!clients_.empty()) {
-        CONN_HANDLE* const client = clients_.begin()->first;
-        const int number = number_of(client);
-        const bool has_more = conn_arrived(number).unread && !addp_read_to_mark(number, true);
-        if (!has_more || steady_clock::now() >= latest ||
-            ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) >= CONN_ERROR_INIT)
-            unregisterClientConnection(client, 2);
+    for (const auto& [turn, client] : turns) {
+        while (clients_.contains(client) && conn_arrived(number_of(client)).unread && !is_at_mark(client) &&
+               steady_clock::now() < latest &&
+               ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) < CONN_ERROR_INIT) {
+        }
+        if (clients_.contains(client)) unregisterClientConnection(client, 2);
     }
     _traceLow("QV_NET_LISTENER: All clients have been disconnected\n");
 }
