@@ -91,8 +91,9 @@ void TLogServer::reconfigure(const CfgDeltaApplication& delta) {
 
 void TLogServer::set_segment_header(const char* text) {
     options_.segment_header = text;
-    for (const Destination& destination : route_->destinations)
-        destination.output->configure(options_, hubs_.get());
+    if (const auto route = this->route())
+        for (const Destination& destination : route->destinations)
+            destination.output->configure(options_, hubs_.get());
 }
 
 void TLogServer::tell(int id, ...) {
