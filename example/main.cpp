@@ -1,7 +1,6 @@
 // An application of the platform: it reads an option and hears of changes, logs an event of its own, and
 // tells of each message that the hub forwards, until it is told to end.
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -40,10 +39,7 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
     if (start->ParseResult != CMDLPR_START) print_usage("example");
     quorvane::Loop loop;                      // serves all that is made below, on this thread
     quorvane::OwnApplication own(*start, 1);  // `type` of the object
-    if (!own.get()) {
-        std::fprintf(stderr, "%s is unknown, or Kestrin can't be reached\n", start->szKestrinAppName);
-        return 1;
-    }
+    if (!own.get()) return 1;                 // an event has told why
     const char* option = TKVListGetStringValueU(TKVListGetListValueU(own.get()->options, "hub"), "port");
     const int port = option ? std::atoi(option) : 4100;
     const KVListOwner hubs(logCreateClusterEx("localhost", port, 1, "hub", nullptr, 0, 0, nullptr));
