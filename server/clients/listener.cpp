@@ -276,25 +276,26 @@ void CGQVNetListener::keep_clients() {
         if (clients_.contains(client)) addp_read_to_mark(number_of(client), false);
 }
 
-// Subscribers get what this server has read, and are at the next one before the rest comes there: whoever is
-// still read leaves before them, and whoever stands at his mark after them.
+// Subscribers get what this server still reads, and are at the next one before the rest comes there.
 void CGQVNetListener::disconnect_clients() {
     const auto is_at_mark = [](CONN_HANDLE* client) { return addp_read_to_mark(number_of(client), true); };
-    std::vector<std::pair<int, CONN_HANDLE*>> turns;
+    std::vector<CONN_HANDLE*> still_read, subscribers, at_their_marks;
     for (const auto& [client, proxy] : clients_) {
-        const bool reads = !proxy->subscriber->interests.empty();
-        turns.emplace_back(reads ? 1 : is_at_mark(client) ? 2 : 0, client);
+        const bool subscribes = !proxy->subscriber->interests.empty();
+        (subscribes ? subscribers : is_at_mark(client) ? at_their_marks : still_read).push_back(client);
     }
-    std::ranges::sort(turns);
 
     const auto latest = steady_clock::now() + time_for_the_rest;
-    for (const auto& [turn, client] : turns) {
-        while (clients_.contains(client) && conn_arrived(number_of(client)).unread && !is_at_mark(client) &&
-               steady_clock::now() < latest &&
-               ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) < CONN_ERROR_INIT) {
+    for (const auto* group : {&still_read, &subscribers, &at_their_marks})
+        for (CONN_HANDLE* const client : *group) {
+            const auto has_more = [&] {
+                return clients_.contains(client) && conn_arrived(number_of(client)).unread &&
+                       !is_at_mark(client);
+            };
+            while (has_more() && steady_clock::now() < latest)
+                if (ConnPollConnection(client, CONN_POLL_CONNECTION, 0, nullptr) >= CONN_ERROR_INIT) break;
+            if (clients_.contains(client)) unregisterClientConnection(client, 2);
         }
-        if (clients_.contains(client)) unregisterClientConnection(client, 2);
-    }
     _traceLow("QV_NET_LISTENER: All clients have been disconnected\n");
 }
 
