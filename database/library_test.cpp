@@ -16,7 +16,7 @@ TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {
 }
 
 TEST_F(DatabaseTest, FailsAlsoWhenWhoeverReadsTheErrorsHasEnded) {
-    const Redirection errors(STDERR_FILENO);
+    const Redirection errors(STDERR_FILENO, broken_pipe());
     DSetVerbose(1);
     EXPECT_EQ(DCloseServer(2000), -1);
     const DEvent event{};

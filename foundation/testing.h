@@ -40,16 +40,21 @@ private:
     std::string path_;
 };
 
-// Leads a standard stream elsewhere for as long as it lives: to a pipe whose reader has ended, if not told.
+// A pipe whose reader has ended.
+inline int broken_pipe() {
+    static const int end = [] {
+        int ends[2];
+        if (pipe(ends) != 0) std::abort();
+        close(ends[0]);
+        return ends[1];
+    }();
+    return end;
+}
+
+// Leads a standard stream elsewhere for as long as it lives.
 class Redirection {
 public:
-    explicit Redirection(int stream, int to = -1) : stream_(stream), former_(dup(stream)) {
-        int broken[2] = {-1, to};
-        if (to < 0 && pipe(broken) != 0) std::abort();
-        dup2(broken[1], stream);
-        if (to < 0)
-            for (const int end : broken) close(end);
-    }
+    Redirection(int stream, int to) : stream_(stream), former_(dup(stream)) { dup2(to, stream); }
     ~Redirection() {
         dup2(former_, stream_);
         close(former_);

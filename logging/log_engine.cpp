@@ -298,11 +298,7 @@ bool TLogServer::print(const char* format, va_list args) {
         std::lock_guard guard(unfinished_lock_);
         if (const auto begun = unfinished_.extract(std::this_thread::get_id())) text = begun.mapped();
     }
-    char storage[1024];
-    GSTRBUF added;
-    gstrinit(&added, storage, sizeof storage, 1);
-    if (vgssnprintf(&added, format, args) > 0) text += added.str;
-    gstrfree(&added);
+    text += format_text(format, args);
 
     std::string_view rest = text;
     for (size_t end; (end = std::min(rest.find('\n'), longest_debug_line)) <= rest.size();) {

@@ -56,14 +56,6 @@ void print_without_log(const std::string& text) {
     if (poll(&output, 1, 0) > 0) std::fflush(stdout);
 }
 
-std::string formatted(const char* format, va_list args) {
-    GSTRBUF buffer;
-    gstrinit(&buffer, nullptr, 0, 1);
-    const std::string text = vgssnprintf(&buffer, format, args) > 0 ? buffer.str : "";
-    gstrfree(&buffer);
-    return text;
-}
-
 }  // namespace
 
 int logMessage(TLogServerHandle handle, int id, ...) {
@@ -148,7 +140,7 @@ bool CGLogServer::wants(int priority) const {
 long CGLogServer::printfV(const char* format, va_list args) {
     while (TLogServer* const log = find_log(log_))
         if (log->print(format, args)) return 0;
-    print_without_log(formatted(format, args));
+    print_without_log(format_text(format, args));
     return 0;
 }
 
@@ -157,7 +149,7 @@ long CGLogServer::message_dataV(int id, int length, const void* data, int dataFo
         if (log->message(id, data, length, dataFormat, args)) return 0;
     std::string text = "Event " + std::to_string(id);
     if (const LogEvent* const event = LogCatalogue::built_in().find(id))
-        text += ": " + formatted(event->format.c_str(), args);
+        text += ": " + format_text(event->format.c_str(), args);
     log_blank_controls(text.data(), text.size());
     print_without_log(text + '\n');
     return 0;

@@ -223,7 +223,7 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
 }
 
 TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
-    const Redirection output(STDOUT_FILENO), errors(STDERR_FILENO);
+    const Redirection output(STDOUT_FILENO, broken_pipe()), errors(STDERR_FILENO, broken_pipe());
     CGLogServer log;
     open(log, Application());
     // Standard error tells of the hub that is missing.

@@ -570,7 +570,7 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
             const string event = frame(message(500)) + "p2P" + big_endian(3, 1 << 23 | ++sent);
             ::send(peer->fd(), event.data(), event.size(), MSG_NOSIGNAL);
         }
-        bool is_answered() { return !(answers += peer->read_text()).empty(); }
+        const string& all_answers() { return answers += peer->read_text(); }
     };
     constexpr size_t count = 900;
     std::vector<Sender> senders(count);
@@ -578,7 +578,7 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
         sender.peer = Peer::connected(port);
         sender.send();
     }
-    for (Sender& sender : senders) ASSERT_TRUE(wait_until([&] { return sender.is_answered(); }));
+    for (Sender& sender : senders) ASSERT_TRUE(wait_until([&] { return !sender.all_answers().empty(); }));
     Client subscriber(port);
     subscriber.send(message(202, {number(14, 500)}));
     subscriber.confirm();
@@ -592,8 +592,8 @@ TEST_F(HubTest, WhatClientsSendUntilTheyAreDisconnectedArrivesOrIsNotConfirmed) 
                 if (std::rand() % 400 == 0) sender.send();  // some first speak when others are leaving
                 return false;
             }
-            sender.is_answered();
-            confirmed += ByteReader(sender.answers.data() + sender.answers.size() - 2, 2).u16();
+            const string& answers = sender.all_answers();
+            confirmed += ByteReader(answers.data() + answers.size() - 2, 2).u16();
             return true;
         });
         std::this_thread::sleep_for(std::chrono::microseconds(500));

@@ -128,7 +128,7 @@ TEST(GCIMessage, ReportsWhatDoesNotFit) {
 }
 
 TEST(GCIMessage, ReportsAlsoWhenWhoeverReadsThatHasEnded) {
-    const Redirection errors(STDERR_FILENO);
+    const Redirection errors(STDERR_FILENO, broken_pipe());
     int number;
     EXPECT_EQ(GCIMessage("", 0).get_int(3, &number), -1);
 }

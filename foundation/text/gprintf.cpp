@@ -333,6 +333,15 @@ int quorvane::format_text(char* buffer, size_t size, const char* format, ...) {
     return length;
 }
 
+std::string quorvane::format_text(const char* format, va_list args) {
+    char storage[1024];
+    GSTRBUF buffer;
+    gstrinit(&buffer, storage, sizeof storage, 1);
+    const std::string text = vgssnprintf(&buffer, format, args) > 0 ? buffer.str : "";
+    gstrfree(&buffer);
+    return text;
+}
+
 int gstrinit(GSTRBUF* buffer, char* storage, int size, int flags) {
     if (!buffer) return -1;
     *buffer = {storage, nullptr, nullptr, 0, 0, 0};

@@ -5,11 +5,13 @@
 
 #include <cstdarg>
 #include <cstddef>
+#include <string>
 
 namespace quorvane {
 
 // Like snprintf, cut to what fits and always terminated. The length of the text in the buffer.
 int format_text(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+std::string format_text(const char* format, va_list args);  // the whole text, however long
 
 }  // namespace quorvane
 
