@@ -1,12 +1,12 @@
 // An application of the platform: it reads an option and hears of changes, logs an event of its own, and
 // tells of each message that the hub forwards, until it is told to end.
 #include <csignal>
-#include <cstdlib>
 #include <string>
 
 #include "connection/loop.h"
 #include "foundation/files/command_line.h"
 #include "foundation/lists/kvlist.h"
+#include "foundation/text/print_hook.h"
 #include "foundation/threads/process_end.h"
 #include "logging/log_server.h"
 #include "peers/hub_client.h"
@@ -14,7 +14,7 @@
 #include "peers/startup.h"
 
 CGLogServer own_log;
-constexpr char events[] = "\nLMS|Example|1.0\n20100|4|EX_20100|Subscribes at the hub on port %d\n";
+constexpr char events[] = "\nLMS|Example|1.0\n20100|4|EX_20100|Example has started: %s\n";
 volatile std::sig_atomic_t is_running = 1;
 
 struct Subscriber : TQVBaseConsumer {
@@ -40,9 +40,9 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
     quorvane::Loop loop;                      // serves all that is made below, on this thread
     quorvane::OwnApplication own(*start, 1);  // `type` of the object
     if (!own.get()) return 1;                 // an event has told why
-    const char* option = TKVListGetStringValueU(TKVListGetListValueU(own.get()->options, "hub"), "port");
-    const int port = option ? std::atoi(option) : 4100;
-    const KVListOwner hubs(logCreateClusterEx("localhost", port, 1, "hub", nullptr, 0, 0, nullptr));
+    const KVListOwner hubs = own.hubs();      // the same if there is none
+    const char* greeting =
+        TKVListGetStringValueU(TKVListGetListValueU(own.get()->options, "example"), "greeting");
 
     own_log.open(own.get(), hubs.get(), "Example.lms", nullptr, nullptr, events);
     own_log.configure(own.get(), hubs.get());
@@ -51,7 +51,8 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
         own_log.printf("Options have changed\n");
     });
     const std::string data = attribute("started by", "hand");
-    own_log.message_data(20100, int(data.size()), data.data(), LOG_DATA_FMT_ATTRIBUTES, port);
+    own_log.message_data(20100, int(data.size()), data.data(), LOG_DATA_FMT_ATTRIBUTES,
+                         greeting ? greeting : "hello");
     {
         Subscriber subscriber;
         QVServerPair hub(hubs.get(), &subscriber);
@@ -79,6 +80,10 @@ extern "C" int logMessageL(int id, ...) {  // the events of the libraries
 }
 
 int main(int argc, char** argv) {
-    std::signal(SIGTERM, [](int) { g_shutdown(); });
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { g_shutdown(); });
+    // What the libraries print: their events belong into the log, and the rest is for those who mend them.
+    comlib_set_print_func(nullptr, [](void*, int event, const char* format, va_list arguments) {
+        return logFormatFits(event, format) ? int(own_log.messageV(event, arguments)) : 0;
+    });
     return g_startup(10000, 20000, argc, argv);
 }

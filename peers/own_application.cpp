@@ -10,8 +10,8 @@
 #include "connection/properties.h"
 #include "connection/sockets.h"
 #include "foundation/containers/support_list.h"
-#include "foundation/lists/kvlist.h"
 #include "foundation/text/print_hook.h"
+#include "peers/named_hubs.h"
 
 namespace quorvane {
 
@@ -24,6 +24,30 @@ std::string reason_of(unsigned long error) {
     int type = 0;
     ConfGetErrorInfo(error, &type, nullptr, nullptr);
     return type == ZUVIzaverNotFound ? ConnLastFailure().reason : ConfGetErrorDesc(type);
+}
+
+// The only object that matches. Nothing, and an error word, when there is none.
+template <class Object>
+std::shared_ptr<const Object> read_object(int connection, int type, const KVListOwner& filter,
+                                          unsigned long& error) {
+    LIST found{};
+    ConfGetObjectInfo(connection, type, filter.get(), &error, &found);
+    if (!error && !found.pNodeHead) error = CFGObjectNotFound;
+    std::shared_ptr<const Object> object;
+    for (const NODE* node = found.pNodeHead; node; node = node->pNodeNext)
+        object.reset(static_cast<Object*>(node->pObject),
+                     [type](Object* each) { ConfFreeObject(type, each, 0); });
+    ListRemoveAllNodes(&found);
+    return object;
+}
+
+template <class Object>
+std::shared_ptr<const Object> find_object(int connection, int type, unsigned long dbid) {
+    if (!dbid) return nullptr;
+    const KVListOwner filter(TKVListCreate());
+    TKVListAddInt(filter.get(), "dbid", static_cast<int>(dbid));
+    unsigned long error = 0;
+    return read_object<Object>(connection, type, filter, error);
 }
 
 }  // namespace
@@ -41,6 +65,13 @@ OwnApplication::OwnApplication(const _TGStartupInfo& start, int type)
 
 OwnApplication::~OwnApplication() {
     ConfCloseServer(connection_);
+}
+
+KVListOwner OwnApplication::hubs() const {
+    return hubs_of(
+        get(), {[this](auto dbid) { return find_object<CfgApplication>(connection_, CFGApplication, dbid); },
+                [this](auto dbid) { return find_object<CfgHost>(connection_, CFGHost, dbid); },
+                [](const std::string& line) { comlib_printf(0, "Connections: %s\n", line.c_str()); }});
 }
 
 void OwnApplication::follow() {
@@ -75,15 +106,9 @@ unsigned long OwnApplication::connect() {
 unsigned long OwnApplication::read() {
     const KVListOwner filter(TKVListCreate());
     TKVListAddString(filter.get(), "name", name_.c_str());
-    LIST found{};
     unsigned long error = 0;
-    ConfGetObjectInfo(connection_, CFGApplication, filter.get(), &error, &found);
+    auto object = read_object<CfgApplication>(connection_, CFGApplication, filter, error);
     if (error) return error;
-    if (!found.pNodeHead) return CFGObjectNotFound;
-    std::unique_ptr<_CfgApplication, Free> object;
-    for (const NODE* node = found.pNodeHead; node; node = node->pNodeNext)  // the only one of that name
-        object.reset(static_cast<_CfgApplication*>(node->pObject));
-    ListRemoveAllNodes(&found);
     if (ConfIsSameObject(CFGApplication, object_.get(), object.get())) return 0;
     object_ = std::move(object);
     const std::function<void()> function = on_change_;  // it may end this one

@@ -12,6 +12,7 @@
 
 #include "configuration/cfglib.h"
 #include "connection/loop.h"
+#include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/peer_report.h"
 #include "peers/startup.h"
@@ -30,6 +31,8 @@ public:
 
     // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
     const _CfgApplication* get() const { return object_.get(); }
+    // As hubs_of() in peers/named_hubs.h gives them, now: a hub that moves counts after the next start.
+    KVListOwner hubs() const;
     // Runs in a poll, and may end this object.
     void on_change(std::function<void()> function) { on_change_ = std::move(function); }
 
@@ -38,9 +41,6 @@ public:
     int connection() const { return connection_; }
 
 private:
-    struct Free {
-        void operator()(_CfgApplication* object) const { ConfFreeObject(CFGApplication, object, 0); }
-    };
     struct Address {
         std::string host, port;
         bool operator==(const Address&) const = default;
@@ -58,7 +58,7 @@ private:
     int connection_ = 0;
     Timer retry_;
     PeerReport report_{"configuration service", "Kestrin"};
-    std::unique_ptr<_CfgApplication, Free> object_;
+    std::shared_ptr<const _CfgApplication> object_;
     std::function<void()> on_change_ = [] {};
 };
 

@@ -15,6 +15,7 @@
 #include "connection/trace.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/text/uuid.h"
+#include "foundation/threads/told_once.h"
 
 using namespace quorvane;
 
@@ -85,8 +86,11 @@ void* module_file = nullptr;
 std::atomic<ISecurityModule*> module = nullptr;
 
 int cannot_load(const char* file, const char* why) {
-    comlib_printf(2002, "Unable to load resource '%s', error code '%s'\n", file, why);
-    conn_tell_failure(CONN_ERROR_NO_SECURITY_MODULE, std::string(file) + ": " + why);
+    const std::string reason = std::string(file) + ": " + why;
+    static ToldOnce told;  // whoever looks for a server tries without end
+    if (told.is_new(reason))
+        comlib_printf(2002, "Unable to load resource '%s', error code '%s'\n", file, why);
+    conn_tell_failure(CONN_ERROR_NO_SECURITY_MODULE, reason);
     if (module_file) dlclose(module_file);
     module_file = nullptr;
     return CONN_ERROR_NO_SECURITY_MODULE;

@@ -14,7 +14,7 @@ enum SCPROVIDER : int {
 };
 const char* GetSecurityModuleName(SCPROVIDER provider);  // the file; null for an unknown one
 
-int ConnLoadSecurityModule();  // 0 or 2001, and log message 2002 says why
+int ConnLoadSecurityModule();  // 0 or 2001; log message 2002 says why, once
 int ISChannel_Create(ISecuredConnection* connection, const _CONN_SC_CONFIG* config, ISChannel** channel);
 void ISChannel_SetVerboseLevel(int level);
 int ISChannel_Close();  // unloads the module; no channel may be left

@@ -13,6 +13,7 @@ TEST(SecurityModule, WithoutOneOnlyTlsFails) {
         EXPECT_EQ(ConnLoadSecurityModule(), CONN_ERROR_NO_SECURITY_MODULE);
     const std::string printed = testing::internal::GetCapturedStderr();
     const std::string line = "'libkrellis_openssl_64.so', error code 'Unable to load any module file'";
-    EXPECT_NE(printed.find(line), printed.rfind(line)) << printed;
+    EXPECT_NE(printed.find(line), std::string::npos) << printed;
+    EXPECT_EQ(printed.find(line), printed.rfind(line)) << "told once: " << printed;
     EXPECT_EQ(commonlib_get_ossiran_version_info(), nullptr);
 }

@@ -2,14 +2,11 @@
 
 #include <cstdlib>
 
-#include "configuration/cfgobject.h"
 #include "connection/connlib.h"
 #include "foundation/containers/support_list.h"
-#include "foundation/lists/xkvlist.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
-#include "logging/log_record.h"
-#include "peers/hub_client.h"
+#include "peers/named_hubs.h"
 #include "peers/startup.h"
 #include "server/events.h"
 
@@ -131,39 +128,10 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
 
 // The hub above this one, if there is any: the own log goes there.
 KVListOwner CGCfgConnection::find_log_cluster() {
-    const SharedApplication primary = GetCfgConnection(application_.get(), CFGQuorvane);
-    const ZuvIzaver* server = primary ? primary->serverInfo : nullptr;
-    const SharedHost host = server ? GetCfgHost(server->hostDBID) : nullptr;
-    if (!host) return nullptr;
-    _traceHigh("Connections: Quorvane Primary - %s:%s\n", text(host->name), text(server->port));
-
-    const SharedApplication backup = GetCfgApplication(server->backupServerDBID);
-    const ZuvIzaver* backup_server = backup ? backup->serverInfo : nullptr;
-    const SharedHost backup_host = backup_server ? GetCfgHost(backup_server->hostDBID) : nullptr;
-    if (backup_host)
-        _traceHigh("Connections: Quorvane Backup - %s:%s\n", text(backup_host->name),
-                   text(backup_server->port));
-    else if (server->backupServerDBID)
-        _traceHigh("Connections: Unable to retrieve backup Quorvane DBID %d\n",
-                   static_cast<int>(server->backupServerDBID));
-    else
-        _traceHigh("Connections: No backup Quorvane\n");
-
-    const XKVListOwner parameters(XKVListCreate());
-    if (ConfPrepareClient(application_.get(), host_.get(), connection_to(application_.get(), primary->DBID),
-                          primary.get(), host.get(), 0, nullptr, parameters.get()) != CFGNoError) {
-        // Without them it might speak in clear to whoever answers.
-        events().message(4502, "hub", text(primary->name), text(host->name), port_number(server->port),
-                         "its port or the parameters of the connection are malformed");
-        return nullptr;
-    }
-    KVListOwner hubs(logCreateClusterEx(
-        host->name, port_number(server->port), primary->DBID, primary->name,
-        backup_host ? backup_host->name : nullptr, backup_host ? port_number(backup_server->port) : 0,
-        backup_host ? backup->DBID : 0, backup_host ? backup->name : nullptr));
-    for (const char* each : {"primary", "backup"})
-        add_transport(TKVListGetListValue(hubs.get(), each), parameters.get());
-    return hubs;
+    return quorvane::hubs_of(
+        application_.get(), {[this](unsigned long dbid) { return GetCfgApplication(dbid); },
+                             [this](unsigned long dbid) { return GetCfgHost(dbid); },
+                             [](const std::string& line) { _traceHigh("Connections: %s\n", line.c_str()); }});
 }
 
 void CGCfgConnection::OnConnect() {
