@@ -46,34 +46,25 @@ CredentialFiles::Marks CredentialFiles::look() const {
 
 std::shared_ptr<const Credentials> CredentialFiles::current() {
     using namespace std::chrono_literals;
-    {
-        const std::lock_guard hold(lock_);
-        const auto now = std::chrono::steady_clock::now();
-        if (credentials_ && now < next_look_) return credentials_;
-        next_look_ = now + 1s;  // others go on with the old ones meanwhile
-    }
+    std::unique_lock hold(lock_);  // others wait, and have the new ones, too
+    const auto now = std::chrono::steady_clock::now();
+    if (credentials_ && now < next_look_) return credentials_;
+    next_look_ = now + 1s;
     const Marks marks = look();
-    {
-        const std::lock_guard hold(lock_);
-        if (credentials_ && marks == seen_) return credentials_;
-    }
-    return load(marks);
-}
+    if (credentials_ && marks == seen_) return credentials_;
 
-std::shared_ptr<const Credentials> CredentialFiles::load(const Marks& marks) {
     const auto loaded = std::make_shared<const Credentials>(wishes_);
     const std::string& fault = loaded->fault();
     // Perhaps the new certificate is there, and its key about to follow.
     const auto just_changed = [now = time(nullptr)](const Mark& file) {
         return std::abs(now - file.second) < 2;
     };
-    std::unique_lock hold(lock_);
     if (credentials_ && !fault.empty() && std::any_of(marks.begin(), marks.end(), just_changed))
         return credentials_;
     const bool is_told = std::exchange(seen_, marks) == marks;
     if (fault.empty()) credentials_ = loaded;
     const auto valid = credentials_;
-    hold.unlock();
+    hold.unlock();  // the log may open a connection with TLS itself
     if (!valid)
         log_failure("Security module: %s\n", fault.c_str());
     else if (!fault.empty() && !is_told)

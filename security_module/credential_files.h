@@ -33,7 +33,6 @@ private:
     using Marks = std::vector<Mark>;
 
     Marks look() const;
-    std::shared_ptr<const Credentials> load(const Marks& marks);
 
     const TlsWishes wishes_;
     std::mutex lock_;

@@ -1,11 +1,15 @@
 // TLS connections of the library, with the openssl program at the other end.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
+#include <thread>
 
-#include "connection/security/security_module.h"
+#include "connection/security/module_loader.h"
 #include "connection/testing/application.h"
 #include "connection/testing/program.h"
 #include "foundation/lists/xkvlist.h"
@@ -446,6 +450,51 @@ TEST_P(Tls, ARenewedCertificateIsServedOnceItsKeyIsThere) {
     EXPECT_TRUE(poll_until([&] { return serves("client"); }));
     log += testing::internal::GetCapturedStderr();
     EXPECT_EQ(log.find("can't be used"), log.rfind("can't be used")) << log;
+}
+
+TEST_P(Tls, WhoeverComesWhileARenewedCertificateIsReadHasItToo) {
+    if (GetParam() != CONN_SINGLE_THREADED) return;
+    CONN_SC_CONFIG config{};
+    config.certificate = "read.pem";
+    config.certificate_key = "server.key";
+    const auto listen = [&] {  // which tells of a certificate that has expired
+        struct : ISecuredConnection {
+            int Write(const void*, int) override { return 0; }
+            int HandleInput(const void*, int, void*) override { return 0; }
+            int OnConnected(const _CONN_SECURE_CONNECTION_INFO*) override { return 0; }
+            int OnException(const SCHANNEL_ERROR_INFO*) override { return 0; }
+        } connection;
+        ISChannel* channel;
+        ASSERT_EQ(ISChannel_Create(&connection, &config, &channel), CONN_SUCCESS);
+        channel->Listen(0, "");
+        channel->Release();
+    };
+    std::filesystem::copy("server.pem", config.certificate);
+    listen();
+
+    testing::internal::CaptureStderr();
+    ASSERT_EQ(mkfifo("pipe", 0600), 0);
+    std::filesystem::rename("pipe", config.certificate);
+    std::atomic<bool> is_reading = false;
+    std::thread first([&] {
+        for (; !is_reading; usleep(5000)) listen();
+    });
+    std::ofstream pipe(config.certificate);  // opens when the first reads from it
+    is_reading = true;
+    std::filesystem::copy("expired.pem", "renewed.pem");
+    std::filesystem::rename("renewed.pem", config.certificate);
+    std::promise<void> is_coming;
+    std::thread second([&] {
+        is_coming.set_value();
+        listen();
+    });
+    is_coming.get_future().wait();
+    pipe << std::ifstream("expired.pem").rdbuf();
+    pipe.close();
+    first.join();
+    second.join();
+    const string log = testing::internal::GetCapturedStderr(), expired = "'read.pem' expired";
+    EXPECT_NE(log.find(expired), log.rfind(expired)) << "one of them has the old one: " << log;
 }
 
 TEST_P(Tls, ARenewedRevocationListCountsForTheNextConnection) {
