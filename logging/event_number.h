@@ -16,19 +16,40 @@ inline constexpr std::string_view common_events[] = {
 #include "common.lms.inc"
 };
 
+constexpr std::string_view take_line(std::string_view& file) {
+    const std::string_view line = file.substr(0, file.find('\n'));
+    file.remove_prefix(std::min(line.size() + 1, file.size()));
+    return line;
+}
+
+// 0: the line has no event.
+constexpr int event_of(std::string_view line) {
+    int number = 0;
+    for (; !line.empty() && line[0] >= '0' && line[0] <= '9'; line.remove_prefix(1))
+        number = 10 * number + (line[0] - '0');
+    return line.find('|') == line.npos ? 0 : number;
+}
+
 // What its line says, from the text on. An error of the compiler shows the line with `throw`.
 constexpr std::string_view event_text(std::string_view file, int event) {
     while (!file.empty()) {
-        std::string_view line = file.substr(0, file.find('\n'));
-        file.remove_prefix(std::min(line.size() + 1, file.size()));
-        int number = 0;
-        for (; !line.empty() && line[0] >= '0' && line[0] <= '9'; line.remove_prefix(1))
-            number = 10 * number + (line[0] - '0');
-        if (number != event || line.find('|') == line.npos) continue;
+        std::string_view line = take_line(file);
+        if (event_of(line) != event) continue;
         for (int field = 0; field < 3; field++) line.remove_prefix(line.find('|') + 1);
         return line;
     }
     return {};
+}
+
+// The first event that both files have; 0: none.
+consteval int event_in_both(std::string_view file, std::string_view other) {
+    int numbers[1000] = {}, *end = numbers;  // more lines won't compile
+    while (!other.empty()) *end++ = event_of(take_line(other));
+    while (!file.empty()) {
+        const int event = event_of(take_line(file));
+        if (event && std::find(numbers, end, event) != end) return event;
+    }
+    return 0;
 }
 
 template <const auto& files, class... Arguments>

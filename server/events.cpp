@@ -10,6 +10,9 @@
 #include "peers/startup.h"
 #include "server/messages_options.h"
 
+static_assert(quorvane::event_in_both(hub_events[0], hub_events[1]) == 0,
+              "two message files have an event of this number");
+
 CGQVLogSystem* CGQVLogSystem::instance() {
     static auto* log = new CGQVLogSystem;  // never destroyed: libraries print until the process ends
     return log;
