@@ -12,7 +12,7 @@ constexpr int message_received = 23000;  // a debug event
 constexpr char events[] =
     "\nLMS|benchmark|1\n23000|1|VTRX_23000|Message %lu, type %d, received from client %d\n";
 
-// A log that writes standard records, and above with `verbose`, to a file.
+// A log that writes records from the level `verbose` upwards to a file.
 class FileLog : public CGLogServer {
 public:
     explicit FileLog(const char* verbose) {

@@ -64,7 +64,7 @@ enum : int {
     CONN_EVENT_OPENED = 0,
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
     CONN_EVENT_CONNECTED = 2,  // address: the local and the remote one
-    CONN_EVENT_INPUT = 3,      // data, size: bytes of a stream without framing, or a datagram from `address`
+    CONN_EVENT_INPUT = 3,      // data, size: raw bytes, a CONN_PROTO_EXT message, or a datagram of `address`
     CONN_EVENT_REQUEST = 4,    // data: the conn_queue that holds the messages which have arrived
     CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark

@@ -205,6 +205,20 @@ TKVList* DSyncGetBlobRow(const SyncQueryResult* result, int row);
 void DSyncRelease(SyncQueryResult* result);
 
 // ---- bindings: a prepared statement, executed with many rows at a time -----------------------------------
+//
+//     const XKVListOwner columns(XKVListCreate());                 // the placeholders, in their order
+//     XKVListAddPair(columns.get(), XKVuPairInt("id", 4, 11));     // a number (4) of up to 11 characters
+//     XKVListAddPair(columns.get(), XKVuPairInt("name", 9, 255));  // a text (9); dates are 10
+//     DBindingData rows;
+//     DOpenBindingEx(handle, "INSERT INTO people (id, name) VALUES (:id, :name)", columns.get(), 0, &rows);
+//     int binding = DGetBindID(event);                             // of MSG_CREATEDBIND
+//
+//     DBindingDataBeginRow(&rows);                                 // for each row
+//     DBindingDataAddField(&rows, "1");
+//     DBindingDataAddNull(&rows);
+//     DBindingDataEndRow(&rows);
+//     DExecuteBindingEx(handle, binding, &rows, 1);                // MSG_SQLEXECUTED, or MSG_ERROR
+//     DReInitBindingData(&rows);                                   // for the next ones
 
 struct DBindingData {
     char* static_storage;  // the caller's buffer, or null
@@ -216,11 +230,13 @@ struct DBindingData {
     int version;  // of the handle that the buffer was made for
 };
 
-// The definitions hold a pair for each placeholder: its name, size as value, type code as user type.
+// `type` isn't used.
 int DOpenBinding(int handle, const char* statement, const XKVList* definitions, int type);
 int DOpenBindingEx(int handle, const char* statement, const XKVList* definitions, int type,
                    DBindingData* data);
 int DGetBindID(const DEvent* event);  // of MSG_CREATEDBIND
+// With `transaction` 1 it stores all rows or none, and is much faster. With 0, rows before a refused one may
+// stay: whoever repeats the batch stores them twice. The next two do as with 0.
 int DExecuteBindingEx(int handle, int binding, DBindingData* data, int transaction);
 int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int rows);  // the first so many
 int DExecuteBindingRecord(int handle, int binding, const XKVList* record);

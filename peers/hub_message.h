@@ -30,6 +30,7 @@ enum TQVMessageType : int {
     QVMSG_LOG_RECORD = 1101,
 };
 
+// Subscriptions heed the two numbers, but no text.
 enum TQVKeyFlag : int { QVKEY_INT = 1, QVKEY_ULONG = 2, QVKEY_TEXT = 4 };
 
 // The attribute ids on the wire.
