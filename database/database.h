@@ -218,7 +218,8 @@ void DSyncRelease(SyncQueryResult* result);
 //     DBindingDataAddNull(&rows);
 //     DBindingDataEndRow(&rows);
 //     DExecuteBindingEx(handle, binding, &rows, 1);                // MSG_SQLEXECUTED, or MSG_ERROR
-//     DReInitBindingData(&rows);                                   // for the next ones
+//     DReInitBindingData(&rows);                                   // for the next ones; at last:
+//     DDestroyBindingData(&rows);
 
 struct DBindingData {
     char* static_storage;  // the caller's buffer, or null

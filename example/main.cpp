@@ -40,7 +40,7 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
     quorvane::Loop loop;                      // serves all that is made below, on this thread
     quorvane::OwnApplication own(*start, 1);  // `type` of the object
     if (!own.get()) return 1;                 // an event has told why
-    const KVListOwner hubs = own.hubs();      // the same if there is none
+    const KVListOwner hubs = own.hubs();      // it goes on without any
     const char* greeting =
         TKVListGetStringValueU(TKVListGetListValueU(own.get()->options, "example"), "greeting");
 

@@ -47,9 +47,9 @@ struct NamedHubs : testing::Test {
         return made.get();
     }
     std::string found() {
-        const KVListOwner hubs = hubs_of(
-            client, {[&](auto dbid) { return applications[dbid]; }, [&](auto dbid) { return hosts[dbid]; },
-                     [&](const std::string& line) { trace = line; }});
+        const KVListOwner hubs =
+            hubs_of(client, nullptr,
+                    {[&](auto dbid) { return applications[dbid]; }, [&](auto dbid) { return hosts[dbid]; }});
         const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs.get()), free);
         return text.get();
     }
@@ -57,7 +57,6 @@ struct NamedHubs : testing::Test {
     std::map<unsigned long, std::shared_ptr<CfgApplication>> applications;
     std::map<unsigned long, std::shared_ptr<CfgHost>> hosts;
     CfgApplication* client;
-    std::string trace;  // its last line
 };
 
 const std::string transport = R"("transport"=("tls"="1","trusted-ca"="hub.pem")))";
@@ -66,7 +65,6 @@ const std::string south = R"("backup"=("host"="south","port"=4110,"name"="App111
 
 TEST_F(NamedHubs, AreAPair) {
     EXPECT_EQ(found(), "(" + north + "," + south + ")");
-    EXPECT_EQ(trace, "Quorvane Backup - south:4110");
     EXPECT_TRUE(logged_events.empty());
 }
 

@@ -68,10 +68,12 @@ OwnApplication::~OwnApplication() {
 }
 
 KVListOwner OwnApplication::hubs() const {
-    return hubs_of(
-        get(), {[this](auto dbid) { return find_object<CfgApplication>(connection_, CFGApplication, dbid); },
-                [this](auto dbid) { return find_object<CfgHost>(connection_, CFGHost, dbid); },
-                [](const std::string& line) { comlib_printf(0, "Connections: %s\n", line.c_str()); }});
+    const auto application = [this](unsigned long dbid) {
+        return find_object<CfgApplication>(connection_, CFGApplication, dbid);
+    };
+    const auto host = [this](unsigned long dbid) { return find_object<CfgHost>(connection_, CFGHost, dbid); };
+    const ZuvIzaver* const own = get() ? get()->serverInfo : nullptr;
+    return hubs_of(get(), host(own ? own->hostDBID : 0).get(), {application, host});
 }
 
 void OwnApplication::follow() {

@@ -31,7 +31,8 @@ public:
 
     // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
     const _CfgApplication* get() const { return object_.get(); }
-    // As hubs_of() in peers/named_hubs.h gives them, now: a hub that moves counts after the next start.
+    // As hubs_of() in peers/named_hubs.h gives them. Waits for Kestrin. A hub that moves counts after the
+    // application's next start.
     KVListOwner hubs() const;
     // Runs in a poll, and may end this object.
     void on_change(std::function<void()> function) { on_change_ = std::move(function); }

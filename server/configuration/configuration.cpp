@@ -128,10 +128,9 @@ unsigned long CGCfgConnection::GetConfiguration(const TGCfgConnectInfo& info) {
 
 // The hub above this one, if there is any: the own log goes there.
 KVListOwner CGCfgConnection::find_log_cluster() {
-    return quorvane::hubs_of(
-        application_.get(), {[this](unsigned long dbid) { return GetCfgApplication(dbid); },
-                             [this](unsigned long dbid) { return GetCfgHost(dbid); },
-                             [](const std::string& line) { _traceHigh("Connections: %s\n", line.c_str()); }});
+    return quorvane::hubs_of(application_.get(), host_.get(),
+                             {[this](unsigned long dbid) { return GetCfgApplication(dbid); },
+                              [this](unsigned long dbid) { return GetCfgHost(dbid); }});
 }
 
 void CGCfgConnection::OnConnect() {
