@@ -4,7 +4,8 @@
 
 #include <map>
 
-#include "configuration/items/testing.h"
+#include "foundation/containers/support_list.h"
+#include "foundation/text/heap_strings.h"
 #include "peers/testing.h"
 
 namespace {
@@ -20,7 +21,7 @@ struct NamedHubs : testing::Test {
         CfgPortInfo port{};
         port.id = const_cast<char*>("secure");
         port.port = const_cast<char*>("4143");
-        applications[101]->portInfos = list_of({port});
+        ListAddTail(applications[101]->portInfos, ConfCopyStruct(1045, &port));
 
         client = add_application(104, static_cast<CfgAppType>(1), 0);
         CfgConnInfo database{}, hub{};
@@ -28,7 +29,8 @@ struct NamedHubs : testing::Test {
         hub.appServerDBID = 101;
         hub.id = const_cast<char*>("secure");
         hub.transportParams = const_cast<char*>("tls=1;trusted-ca=hub.pem");
-        client->appServerDBIDs = list_of({database, hub});
+        for (CfgConnInfo* each : {&database, &hub})
+            ListAddTail(client->appServerDBIDs, ConfCopyStruct(1038, each));
         for (const int dbid : {201, 202}) {
             hosts[dbid].reset(static_cast<CfgHost*>(ConfAllocObject(CFGHost, 0)),
                               [](CfgHost* host) { ConfFreeObject(CFGHost, host, 0); });
@@ -47,9 +49,9 @@ struct NamedHubs : testing::Test {
         return made.get();
     }
     std::string found() {
-        const KVListOwner hubs =
-            hubs_of(client, nullptr,
-                    {[&](auto dbid) { return applications[dbid]; }, [&](auto dbid) { return hosts[dbid]; }});
+        const KVListOwner hubs = quorvane::hubs_of(
+            client, nullptr,
+            {[&](auto dbid) { return applications[dbid]; }, [&](auto dbid) { return hosts[dbid]; }});
         const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs.get()), free);
         return text.get();
     }
