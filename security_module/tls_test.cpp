@@ -292,7 +292,7 @@ TEST_P(Tls, AClosingConnectionDeliversALongMessageFirst) {
     react = [&](CONN_EVENT& event) {
         if (event.event != CONN_EVENT_ACCEPTED) return;
         EXPECT_EQ(ConnWrite(event.handle, message.data(), message.size(), nullptr), CONN_SUCCESS);
-        EXPECT_EQ(ConnClose(event.handle, 1), CONN_PENDING);
+        EXPECT_LT(ConnClose(event.handle, 1), CONN_ERROR_INIT);  // a network thread may have sent it all
     };
     use("tls=1;certificate=server.pem;certificate-key=server.key");
     const int port = serve(CONN_PROTO_SIMPLE);
