@@ -251,7 +251,7 @@ TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
         uint64_t id = 0;
         const string told = log_of([&] {
             LogQueue queue(name);
-            tidy(queue);
+            limit(queue, 10'000, 0);  // looks at all files, however long it takes
             id = queue.next()[0]->in_doubt.id;
         });
         EXPECT_EQ(id, one.texts.empty() ? 0U : 77U);
