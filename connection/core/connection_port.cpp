@@ -371,10 +371,16 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         case CONNLIB_UNLOCK:
             if (!holds_.empty()) holds_.pop_back();
             return CONN_SUCCESS;
-        case CONNLIB_DISPATCH_EVENT:
-            return holds<CONN_EVENT>("CONN_EVENT", arg, size)
-                       ? owner.deliver(*this, *static_cast<CONN_EVENT*>(arg), true)
-                       : int{CONN_ERROR_ARG};
+        case CONNLIB_DISPATCH_EVENT: {
+            if (!holds<CONN_EVENT>("CONN_EVENT", arg, size)) return CONN_ERROR_ARG;
+            const auto& event = *static_cast<CONN_EVENT*>(arg);
+            const int result = owner.deliver(*this, event, true);
+            // What only the application understands may lead to the caller's stack.
+            if (event.data && event.size <= 0)
+                owner.callback_waits.until_left(
+                    [&] { return owner.untold.has_data(event.data) ? caller : std::thread::id(); });
+            return result;
+        }
         case CONNLIB_LOCAL_TIMER: {
             if (!holds<CONN_EVENT>("CONN_EVENT", arg, size)) return CONN_ERROR_ARG;
             const auto& event = *static_cast<CONN_EVENT*>(arg);
@@ -448,6 +454,10 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
         case CONN_EVENT_EXCEPTION:
             ++owner.stat.exceptions;
             break;
+        case CONN_EVENT_OUTPUT_EMPTY:
+        case CONN_EVENT_HIGH_WATER:
+            if (old_style_) return CONN_SUCCESS;  // which has no handler for them
+            break;
         case CONN_EVENT_CLOSED:
             ++owner.stat.closed;
             closed_ = true;
@@ -510,10 +520,18 @@ void ConnectionPort::show_counts() {
 }
 
 bool ConnectionPort::leaves_messages() {
-    if (!old_style_ || !scan || scan->mode & CONN_POLL_EVENTS) return false;
-    if (!(scan->handle || scan->filter) || !scan->includes(handle)) return false;
-    ++scan->nRequests;
+    if (!old_style_) return false;
+    const bool asked_for = scan && !(scan->mode & CONN_POLL_EVENTS) && (scan->handle || scan->filter) &&
+                           scan->includes(handle);
+    if (!asked_for && (record.conn_input_handler || record.conn_request_handler)) return false;
+    left_messages_ = true;
+    // From a queue of the connection's own nobody takes them who hasn't asked for them.
+    if (scan && (asked_for || record.conn_input_queue != &own_queue_)) ++scan->nRequests;
     return true;
+}
+
+bool ConnectionPort::has_left_messages() {
+    return std::exchange(left_messages_, false) && conn_queue_holds(record.conn_input_queue, handle);
 }
 
 int ConnectionPort::poll_until(const std::function<bool()>& done, int milliseconds) {
@@ -525,10 +543,11 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         PORT_SCAN_ARGS of;
         of.mode = CONN_POLL_CONNECTION;
         // Another thread may be the one that gets it done.
-        of.timeout = static_cast<int>(std::min<int64_t>(left, owner.lock.multi_threaded() ? 10 : 100));
+        const int most = static_cast<int>(std::min<int64_t>(left, owner.lock.multi_threaded() ? 10 : 100));
         of.handle = GetConnHandle();
         // A connection that has failed can't be polled, but that may be what is waited for.
-        if (const int result = owner.Poll(of); result >= CONN_ERROR_INIT && !done()) return result;
+        bool busy;
+        if (const int result = owner.pass(of, most, busy); result >= CONN_ERROR_INIT && !done()) return result;
     }
     return CONN_SUCCESS;
 }

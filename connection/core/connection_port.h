@@ -74,8 +74,11 @@ public:
     bool silent() const { return !event_proc; }
     bool old_style() const { return old_style_; }
     conn_queue* input_queue() const { return record.conn_input_queue; }
-    // Old-style connections only: whoever polls for their messages alone takes them from the queue himself.
+    // Old-style connections only: the application takes their messages from the queue itself, as it polls for
+    // them alone, or has no handler.
     bool leaves_messages();
+    // Of the messages that were left so, some are there, and no poll for them has said so yet.
+    bool has_left_messages();
     // Whether a framed message for many connections may go straight to the transport of this one.
     bool sends_plain_packets() const { return sends_plain_packets_; }
     // Whether the protocol takes a keep-alive next, if one comes.
@@ -107,7 +110,8 @@ public:
     void show_counts();      // in the record
     std::thread::id caller;  // the thread inside this connection's callback
     int calls = 0;           // how deep
-    int64_t heard = 0;       // calls so far
+    int64_t heard = 0;       // calls so far; of a server, also those for who has come to it
+    std::vector<PORT_SCAN_ARGS*> polls;  // for this connection alone
     struct {                 // see waiting_events.h
         int events = 0;
         size_t memory = 0;             // of those that hold up input, in bytes
@@ -136,6 +140,7 @@ private:
     uint64_t bytes_sent_ = 0;
     std::weak_ptr<ConnectionPort> server_;  // that accepted it, until event 0 is told
     conn_queue own_queue_{};
+    bool left_messages_ = false;
     PortTimer timer_;  // of a connect, or of a server's next try for its port
     int backlog_ = 20;
     bool old_style_ = false;  // handlers in place of a callback

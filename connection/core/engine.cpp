@@ -145,34 +145,61 @@ void ConnLib::Print() {
 
 // ---- polling ------------------------------------------------------------------------------------
 
+namespace {
+
+// A poll for one connection alone is over when the application has heard of it, through whichever thread.
+class PollForOne {
+public:
+    PollForOne(Visit port, PORT_SCAN_ARGS& scan) : port_(std::move(port)), scan_(scan) {
+        if (port_) port_->polls.push_back(&scan);
+    }
+    ~PollForOne() {
+        if (port_) std::erase(port_->polls, &scan_);
+    }
+    PollForOne(const PollForOne&) = delete;
+    PollForOne& operator=(const PollForOne&) = delete;
+
+    bool is_over() {
+        if (port_ && port_->has_left_messages()) scan_.nRequests = 1;
+        return scan_.is_over || scan_.nRequests;
+    }
+
+private:
+    const Visit port_;
+    PORT_SCAN_ARGS& scan_;
+};
+
+}  // namespace
+
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
-    if (networked_ && !on_network_thread()) return poll_application(scan);
+    PollForOne one(scan.handle && !scan.looks_at_one() ? find(*scan.handle) : Visit(), scan);
+    const bool is_single_pass = !scan.handle && !scan.filter && (!networked_ || on_network_thread());
     const int64_t end = g_clock64() + scan.timeout;
-    for (;;) {
-        bool busy = false;
+    for (bool busy = false;;) {
+        if (one.is_over() || busy) return CONN_SUCCESS;
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
-        if (const int result = poll_once(scan, left, busy); result >= CONN_ERROR_INIT) return result;
-        if (busy || scan.nRequests) return CONN_SUCCESS;
-        const bool looks_at_some = scan.handle || scan.filter;
-        if (!looks_at_some || g_clock64() >= end) return CONN_TIME_PASSED;
+        if (const int result = pass(scan, left, busy); result >= CONN_ERROR_INIT) return result;
+        if (!busy && !scan.nRequests && (is_single_pass || !left)) return CONN_TIME_PASSED;
     }
 }
 
-// `busy`: something was done. For a single connection: the application heard of it.
-int ConnLib::poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+int ConnLib::pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+    busy = false;
+    return networked_ && !on_network_thread() ? poll_application(scan, timeout, busy)
+                                              : poll_network(scan, timeout, busy);
+}
+
+// `busy`, for a single connection: the application heard of it.
+int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
     resume_senders();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
     if (!scan.looks_at_one()) {
-        untold.go_on_inside(scan);
-        busy = readings.go_on_inside(scan);
-        // What another thread has left for this one.
-        for (size_t left = networked_ ? 0 : untold.size();
-             left && !leaving_ && tell(untold.take(scan), &scan); --left)
-            busy = true;
+        if (!networked_) tell_what_waits(scan, busy);  // which another thread has left for this one
         write_outputs();
+        if (scan.nRequests) return CONN_SUCCESS;
     }
     if (leaving_) return CONN_ERROR_ABORTED;
     if (!poller_) {
@@ -270,7 +297,7 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
 
 // What a look at one connection finds when the network thread does the reading.
 bool ConnLib::is_ready(const PORT_SCAN_ARGS& scan) const {
-    if (scan.mode & CONN_POLL_CONNECTION && untold.has_input(*scan.handle)) return true;
+    if (scan.mode & CONN_POLL_CONNECTION && untold.has_input(scan)) return true;
     const Visit port = find(*scan.handle);
     const int wanted = port ? scan.looks_for(port->transport().interest()) : 0;
     return wanted && _ConnScanSocket(port->handle, wanted, 0, nullptr) == CONN_SUCCESS;

@@ -62,6 +62,7 @@ public:
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
+    int pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy);  // a single one. `busy`: something was done
     void wake() { sleepers_.wake(); }  // threads that wait for the network look again
     void wake_application();           // and so do its polls
     bool is_ending() const { return leaving_ || cleaned_up(); }
@@ -104,7 +105,7 @@ private:
     Slot* slot(int fd);
     void wake_all();  // whatever they wait for
 
-    int poll_once(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    int poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     bool is_ready(const PORT_SCAN_ARGS& scan) const;
@@ -125,9 +126,11 @@ private:
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const;
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
     bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
+    void tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy);
+    void end_polls_for(ConnectionPort& port);
     void wait_for_callbacks();
-    int poll_application(PORT_SCAN_ARGS& scan);
-    void wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end);
+    int poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    void wait_for_news(const PORT_SCAN_ARGS& scan, int timeout);
     void start_network_thread();
     void stop_network_thread();
 

@@ -16,6 +16,7 @@ struct PORT_SCAN_ARGS {
     fd_set* filter = nullptr;            // only these descriptors
     fd_set* pending = nullptr;           // receives those that there was work for
     std::optional<CONN_HANDLE*> handle;  // only this connection
+    bool is_over = false;                // another thread has told of it
 
     bool looks_at_one() const { return handle && mode & CONN_POLL_LOOK; }
     int looks_for(int interest) const {  // of what the connection waits for

@@ -242,6 +242,28 @@ TEST_P(Threads, ALongPollDoesWhatOthersAskFor) {
     all[1].join();
 }
 
+// Whichever of them reads the answer, and when.
+TEST_P(Threads, WaitForAnAnswerWhileAnotherPollsEverything) {
+    constexpr int hour = 3'600'000;
+    const auto server = Peer::listening();
+    auto all = threads(1, [](int) {
+        while (ConnPoll(CONN_POLL_ALL, 10, nullptr) < CONN_ERROR_INIT) {
+        }
+    });
+    for (int round = 0; round < 40; ++round) {
+        conn_queue answers{};
+        const int client = conn_connect_to_server("127.0.0.1", server->port(), nullptr, &answers);
+        const auto peer = server->accepted();
+        peer->write(std::string("\0\0\0\1a", 5));
+        for (Patience patience(30'000); round % 2 && conn_queue_is_empty(&answers) && !patience.is_over();)
+            ConnSleep(1);  // the other thread has it first
+        EXPECT_EQ(conn_scan_socket_msec(client, hour, CONN_POLL_CONNECTION), 1);
+        conn_close(client);
+    }
+    ConnShutDown();
+    join(all);
+}
+
 TEST_P(Threads, MayAllCleanUp) {
     for (int round = 0; round < 20; ++round) {
         std::atomic<int> ready = 0;
@@ -453,21 +475,57 @@ TEST_F(OneInstance, TwoCallbacksMayCloseEachOthersConnection) {
     EXPECT_EQ(statistics.errors, 0) << "none waited in vain";
 }
 
-TEST_F(OneInstance, WhoClosesAConnectionMayHoldALockThatItsCallbackWants) {
+TEST_F(OneInstance, WhoEndsAConnectionOrATimerMayHoldALockThatItsCallbackWants) {
     static std::mutex lock;
     static std::atomic<bool> is_called;
-    is_called = false;
-    CONN_HANDLE* const handle = serve(raw, [](CONN_EVENT* event) {
+    const auto on_event = [](CONN_EVENT* event) {
         if (event->event != CONN_EVENT_TIMER) return 0;
         is_called = true;
         const std::lock_guard hold(lock);
         return 0;
+    };
+    CONN_HANDLE* const handle = serve(raw, on_event);
+    CONN_HTIMER* timer = nullptr;
+    const std::pair<std::function<void()>, std::function<int()>> ends[] = {
+        {[&] { ConnCreateConnectionTimer(handle, 0, 0, &timer); }, [&] { return ConnClose(handle, 0); }},
+        {[&] { ConnCreateTimer(nullptr, on_event, 0, &timer); }, [&] { return ConnDeleteTimer(&timer); }}};
+    for (const auto& [create, end] : ends) {
+        is_called = false;
+        std::unique_lock hold(lock);
+        create();
+        auto other = threads(1, [&](int) {
+            while (!is_called) ConnPoll(CONN_POLL_ALL, 10, nullptr);
+        });
+        while (!is_called) std::this_thread::yield();
+        end();
+        hold.unlock();
+        join(other);
+    }
+}
+
+// It may be on the caller's stack.
+TEST_F(OneInstance, TellsWhatOnlyTheApplicationUnderstandsBeforeItReturns) {
+    static std::atomic<int> calls, told;
+    static std::atomic<bool> is_called;
+    calls = told = 0;
+    CONN_HANDLE* const handle = serve(raw, [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_TIMER) return 0;
+        if (event->data) told = *static_cast<const int*>(event->data);
+        is_called = true;
+        ConnSleep(1);
+        ++calls;
+        return 0;
     });
-    std::unique_lock hold(lock);
     auto other = threads(1, [&](int) { call(handle); });
-    while (!is_called) std::this_thread::yield();
-    EXPECT_EQ(ConnClose(handle, 0), CONN_SUCCESS);
-    hold.unlock();
+    for (int number = 1; number < 20; ++number) {
+        for (is_called = false; !is_called;) std::this_thread::yield();
+        CONN_EVENT event{};
+        event.event = CONN_EVENT_TIMER;
+        event.data = &number;
+        EXPECT_EQ(ConnDispatchEvent(handle, &event), CONN_SUCCESS);
+        EXPECT_EQ(told, number);
+    }
+    ConnClose(handle, 0);
     join(other);
 }
 

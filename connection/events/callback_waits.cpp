@@ -7,15 +7,16 @@
 
 namespace quorvane {
 
-bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside, int64_t milliseconds) {
+bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside) {
+    int64_t patience = 1000;      // milliseconds
     constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
     const std::thread::id self = std::this_thread::get_id();
     int64_t last = g_clock64();
     for (std::thread::id other; (other = inside()) != std::thread::id() && other != self;) {
         if (waits_for(other, self)) return true;
         const int64_t time = g_clock64();
-        milliseconds -= std::min(time - std::exchange(last, time), step);
-        if (milliseconds <= 0) return false;
+        patience -= std::min(time - std::exchange(last, time), step);
+        if (patience <= 0) return false;
         waits_for_[self] = other;
         lock_.wait_until(std::chrono::steady_clock::now() + std::chrono::milliseconds(step));
         waits_for_.erase(self);
@@ -23,7 +24,7 @@ bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside, i
     return true;
 }
 
-bool CallbackWaits::until_all_left(int64_t milliseconds) {
+bool CallbackWaits::until_all_left() {
     const std::thread::id self = std::this_thread::get_id();
     const auto other = [&] {
         const auto found = std::find_if(inside_.begin(), inside_.end(), [&](std::thread::id each) {
@@ -31,7 +32,7 @@ bool CallbackWaits::until_all_left(int64_t milliseconds) {
         });
         return found == inside_.end() ? std::thread::id() : *found;
     };
-    return until_left(other, milliseconds);
+    return until_left(other);
 }
 
 void CallbackWaits::left() {

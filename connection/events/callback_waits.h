@@ -17,9 +17,10 @@ public:
     explicit CallbackWaits(InstanceLock& lock) : lock_(lock) {}
 
     // `inside` tells the thread that is in the callback, or none. Returns when that is none, or one that
-    // waits for the calling thread, too. False: it took longer.
-    bool until_left(const std::function<std::thread::id()>& inside, int64_t milliseconds);
-    bool until_all_left(int64_t milliseconds);  // any callback
+    // waits for the calling thread, too. False: it took more than a second, as it does for ever when the caller
+    // holds a lock that the callback wants.
+    bool until_left(const std::function<std::thread::id()>& inside);
+    bool until_all_left();  // any callback
 
     void entered() {  // by the calling thread
         if (lock_.multi_threaded()) inside_.push_back(std::this_thread::get_id());

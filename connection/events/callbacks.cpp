@@ -12,6 +12,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/events/old_handlers.h"
+#include "connection/handles.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
@@ -81,13 +82,15 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (!proc) return;
     if (event.event == CONN_EVENT_REQUEST && !event.data) {
         conn_append_queue(port.input_queue(), &messages);
-        if (conn_queue_is_empty(port.input_queue()) || port.leaves_messages()) return;
+        if (conn_queue_is_empty(port.input_queue())) return;
+        if (port.leaves_messages()) return end_polls_for(port);
         event.data = port.input_queue();
     }
     event.handle = port.GetConnHandle();
     event.cookie = port.old_style() ? &port.record : port.cookie;
     event.arg = port.arg;
     event.conn_port = &port;
+    const Visit server(event.event == CONN_EVENT_ACCEPTED ? find(handle_of(port.record.parent_socket)) : Visit());
     if (port.calls++ == 0) {
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
@@ -98,8 +101,13 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         note_exception(event);
         proc(&event);
     }
+    if (event.event != CONN_EVENT_OUTPUT_EMPTY && event.event != CONN_EVENT_HIGH_WATER) end_polls_for(port);
+    if (server) {
+        ++server->heard;
+        end_polls_for(*server);
+    }
     if (event.event == CONN_EVENT_CLOSED) port.silence();
-    while (port.calls == 1 && port.untold.events && !networked_ && tell(untold.take(port), nullptr)) {
+    while (port.calls == 1 && port.untold.events && tell(untold.take(port, networked_), port.scan)) {
     }
     if (--port.calls > 0) return;
     port.caller = {};
@@ -107,20 +115,39 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (networked_ && port.untold.events) wake_application();  // other threads may tell them now
 }
 
+// Another thread may have told what they wait for.
+void ConnLib::end_polls_for(ConnectionPort& port) {
+    for (PORT_SCAN_ARGS* each : port.polls) each->is_over |= each != port.scan;
+    if (!port.polls.empty()) wake_application();
+}
+
 // False: there was none.
 bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
     if (taken.empty()) return false;
     WaitingEvent& next = taken.front();
     const Visit port(next.port);
-    if (scan) scan->worked_on(port->handle);
+    if (scan) scan->worked_on(scan->includes(port->handle) ? port->handle : port->record.parent_socket);
     if (!port->closed()) next.descriptor.reset();  // which the application may close now
-    if (!outdated(next.event, *port)) {
+    if (next.is_end) {
+        port->transport().resume_input(FDPort::UNTOLD);
+        handle(*port, READABLE | BROKEN, *scan);
+    } else if (!outdated(next.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, next.event, next.messages);
         port->scan = outer;
     }
     untold.told(next);
     return true;
+}
+
+// What has come by now, so that timers get their turn. Messages that are left for the caller come first: what
+// follows may end their connection.
+void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy) {
+    untold.go_on_inside(scan);
+    busy = readings.go_on_inside(scan);
+    size_t most = untold.size();
+    if (networked_ && most_calls_ >= 1) most = std::min(most, static_cast<size_t>(most_calls_));
+    while (most-- && !leaving_ && !scan.nRequests && tell(untold.take(scan), &scan)) busy = true;
 }
 
 // The application closes the connection at once.
@@ -136,55 +163,43 @@ void ConnLib::forget(ConnectionPort& port) {
     }
 }
 
-// Whoever closes while he holds a lock that the callback wants would wait for ever.
-constexpr int patience = 1000;  // milliseconds
-
 void ConnLib::wait_for_callback(const ConnectionPort& port) {
-    if (!callback_waits.until_left([&] { return port.caller; }, patience))
+    if (!callback_waits.until_left([&] { return port.caller; }))
         conn_error_line("ConnClose(%d): its callback still runs on another thread\n", port.handle);
 }
 
 void ConnLib::wait_for_callbacks() {
-    if (!callback_waits.until_all_left(patience))
+    if (!callback_waits.until_all_left())
         conn_error_line("ConnCleanup: a callback still runs on another thread\n");
 }
 
 // ---- the network thread -------------------------------------------------------------------------
 
 // What an application's poll does when a thread of the library does the network's work.
-int ConnLib::poll_application(PORT_SCAN_ARGS& scan) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(scan.timeout);
-    const bool with_timers = scan.mode & CONN_POLL_TIMERS, only_looks = scan.looks_at_one();
-    for (;;) {
-        if (leaving_) return CONN_ERROR_ABORTED;
-        if (!poller_) return CONN_ERROR_INIT;
-        if (scan.handle && !untold.has(*scan.handle)) {
-            const Visit port = find(*scan.handle);
-            if (!port) return CONN_ERROR_HANDLE;
-            if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
-        }
-        int called = 0;
-        if (only_looks) {
-            if (is_ready(scan)) return CONN_SUCCESS;
-        } else {
-            untold.go_on_inside(scan);
-            const size_t most = most_calls_ >= 1 ? static_cast<size_t>(most_calls_) : untold.size();
-            for (size_t i = 0; i < most && !leaving_ && tell(untold.take(scan), &scan); ++i) ++called;
-        }
-        if (with_timers && !leaving_) called += timers.run();
-        if (with_timers && !called && !leaving_) called += timers.run_background();
-        if (called) return CONN_SUCCESS;
-        if (std::chrono::steady_clock::now() >= end) return CONN_TIME_PASSED;
-        wait_for_news(scan, end);
+int ConnLib::poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
+    if (leaving_) return CONN_ERROR_ABORTED;
+    if (!poller_) return CONN_ERROR_INIT;
+    if (scan.handle && !untold.has(*scan.handle)) {
+        const Visit port = find(*scan.handle);
+        if (!port) return CONN_ERROR_HANDLE;
+        if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
     }
+    if (scan.looks_at_one())
+        busy = is_ready(scan);
+    else
+        tell_what_waits(scan, busy);
+    if (with_timers && !leaving_) busy |= timers.run() > 0;
+    if (with_timers && !busy && !leaving_) busy = timers.run_background();
+    if (!busy && timeout > 0) wait_for_news(scan, timeout);
+    return CONN_SUCCESS;
 }
 
 // The hooks may want a lock whose holder calls the library. So they are called without the instance's.
-void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, std::chrono::steady_clock::time_point end) {
-    int most = 3'600'000;
-    if (scan.mode & CONN_POLL_TIMERS) most = timers.milliseconds_to_next(most);
-    if (scan.looks_at_one()) most = std::min(most, 10);  // nobody tells of input that isn't read
-    end = std::min(end, std::chrono::steady_clock::now() + std::chrono::milliseconds(most));
+void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, int timeout) {
+    if (scan.mode & CONN_POLL_TIMERS) timeout = timers.milliseconds_to_next(timeout);
+    if (scan.looks_at_one()) timeout = std::min(timeout, 10);  // nobody tells of input that isn't read
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
     const uint64_t seen = news_;
     const Unlocked gap(lock);
     const AroundWait hooks;

@@ -406,6 +406,91 @@ const Story stories[] = {
      },
      "new message"},
 
+    {"AServerWithoutHandlersHearsFromTheMainLoop",
+     [](Teller& a) {
+         conn_queue queue{};
+         const int server = conn_create_server(0, 5, nullptr, nullptr, &queue);
+         const auto peer = a.come_to(handle_of(server));
+         peer->write(frame("x"));
+         conn_main_loop();
+         const RequestOwner message = next_request(&queue);
+         ASSERT_TRUE(message);
+         conn_write(message->req_socket, message->req_data, message->req_length);
+         std::string answer;
+         poll_until([&] { return !(answer += peer->read_text()).empty(); });
+         a.tell(answer == frame("x") ? "answered" : "not answered");
+         conn_close(message->req_socket);
+         conn_close(server);
+     },
+     "answered"},
+
+    {"AnAnswerIsStillThereWhenItsPeerHasLeft",
+     [](Teller& a) {
+         const auto listens = Peer::listening();
+         conn_queue queue{};
+         const auto failed = [](int fd) { return conn_close(fd); };
+         const int client = conn_connect_to_server("127.0.0.1", listens->port(), failed, &queue);
+         const auto peer = listens->accepted();
+         peer->write(frame("x"));
+         peer->leave();
+         a.let_wait(2);
+         a.tell(conn_scan_input(client, 3600));
+         a.tell(next_request(&queue) ? "message" : "nothing");
+         a.tell(conn_scan_input(client, 3600));
+         a.tell(conn_scan_input(client, 3600));
+     },
+     "1 message 0 -1"},
+
+    {"WhoHasClosedHisHalfGetsHisAnswer",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event == CONN_EVENT_REQUEST) a.tell(ConnWrite(event.handle, "y", 1, nullptr));
+         };
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         peer->write(frame("x"));
+         shutdown(peer->fd(), SHUT_WR);
+         a.let_wait(2);
+         a.poll_to("s8");
+         EXPECT_EQ(peer->read_text(), frame("y"));
+     },
+     "s0 s1 s4=x 0 s8"},
+
+    {"APollOfAServerTellsWhoHasCome",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+         const auto first = a.come_to(server);
+         a.tell(ConnPollConnection(server, CONN_POLL_CONNECTION, 3'600'000, nullptr));
+         const auto second = a.come_to(server);
+         fd_set set{};
+         FD_SET(number_of(server), &set);
+         a.tell(_ConnPoll(&set, CONN_POLL_ALL, 3'600'000, nullptr));
+         a.tell(FD_ISSET(number_of(server), &set) ? "in the set" : "not in the set");
+     },
+     "s0 s1 0 s0 s1 0 in the set"},
+
+    {"TimersHaveTheirTurnWhileMessagesKeepComing",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         int more = 3;
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event != CONN_EVENT_REQUEST || !more--) return;
+             peer->write(frame("y"));
+             a.let_wait(1);
+         };
+         peer->write(frame("x"));
+         a.let_wait(1);
+         CONN_CREATE info{};
+         info.cookie = name("timer");
+         CONN_HTIMER* timer = nullptr;
+         ConnCreateTimer(&info, Teller::on_event, 0, &timer);
+         ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+     },
+     "s0 s1 s4=x timer12"},
+
     {"ABackgroundTasksHandleDeletesNone",
      [](Teller& a) {
          CONN_CREATE info{};

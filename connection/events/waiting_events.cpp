@@ -12,14 +12,19 @@ namespace quorvane {
 
 // ---- one event ----------------------------------------------------------------------------------
 
-WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool of_application)
-    : event(given), port(std::move(of)), descriptor(port->transport().descriptor()) {
+WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool by_application)
+    : event(given),
+      port(std::move(of)),
+      descriptor(port->transport().descriptor()),
+      is_end(!by_application && event.event == CONN_EVENT_INPUT && !event.data &&
+             port->transport().GetTransport() == FDPort::TCP),
+      of_application(by_application) {
     if (given.address) {
         const int count = !of_application && asks_how_to_go_on() ? 2 : 1;
         event.address = std::copy(given.address, given.address + count, addresses_) - count;
     }
+    if (!given.data || (of_application && given.size <= 0)) return;  // a pointer that only it understands
     event.data = nullptr;
-    if (!given.data) return;
     switch (of_application ? -1 : given.event) {
         case CONN_EVENT_CLOSED:  // a status that stays valid; `size` counts other bytes
             event.data = given.data;
@@ -40,6 +45,11 @@ WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPo
             bytes_.assign(static_cast<const char*>(given.data), static_cast<size_t>(given.size));
             event.data = bytes_.data();
     }
+}
+
+bool WaitingEvent::is_asked_for(const PORT_SCAN_ARGS& scan) const {
+    const bool announces = event.event == CONN_EVENT_OPENED || event.event == CONN_EVENT_ACCEPTED;
+    return scan.includes(port->handle) || (announces && scan.includes(port->record.parent_socket));
 }
 
 WaitingEvent::~WaitingEvent() {
@@ -108,8 +118,10 @@ void WaitingEvents::leaves(const WaitingEvent& event) {
     if (untold.last == &event) untold.last = nullptr;
 }
 
-std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of) {
-    return take_first([&](const WaitingEvent& each) { return each.port.get() == &of; });
+std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of, bool of_application_only) {
+    return take_first([&](const WaitingEvent& each) {
+        return each.port.get() == &of && (each.of_application || !of_application_only);
+    });
 }
 
 std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
@@ -118,7 +130,7 @@ std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
         const ConnectionPort& port = *each.port;
         if (port.calls && port.caller != self) return false;
         if (each.event.event == CONN_EVENT_TIMER && !(scan.mode & CONN_POLL_TIMERS)) return false;
-        if (scan.handle || scan.filter) return scan.includes(port.handle);
+        if (scan.handle || scan.filter) return each.is_asked_for(scan);
         return each.event.event == CONN_EVENT_TIMER || (scan.mode & CONN_POLL_EVENTS) != 0;
     });
 }
@@ -185,11 +197,11 @@ bool WaitingEvents::has(CONN_HANDLE* handle) const {
                        [&](const WaitingEvent& each) { return each.port->GetConnHandle() == handle; });
 }
 
-bool WaitingEvents::has_input(CONN_HANDLE* handle) const {
+bool WaitingEvents::has_input(const PORT_SCAN_ARGS& scan) const {
     return std::any_of(events_.begin(), events_.end(), [&](const WaitingEvent& each) {
         const int event = each.event.event;
-        return each.port->GetConnHandle() == handle &&
-               (each.brings_input() || event == CONN_EVENT_EXCEPTION || event == CONN_EVENT_CLOSED);
+        return each.is_asked_for(scan) && (each.brings_input() || event == CONN_EVENT_ACCEPTED ||
+                                           event == CONN_EVENT_EXCEPTION || event == CONN_EVENT_CLOSED);
     });
 }
 
@@ -197,6 +209,12 @@ bool WaitingEvents::has_messages(const ConnectionPort& of) const {
     return of.untold.events && std::any_of(events_.begin(), events_.end(), [&](const WaitingEvent& each) {
                return each.port.get() == &of && each.messages.q_head;
            });
+}
+
+bool WaitingEvents::has_data(const void* data) const {
+    const auto holds = [data](const WaitingEvent& each) { return each.event.data == data; };
+    return std::any_of(events_.begin(), events_.end(), holds) ||
+           std::any_of(being_told_.begin(), being_told_.end(), [&](const WaitingEvent* each) { return holds(*each); });
 }
 
 std::vector<std::shared_ptr<ConnectionPort>> WaitingEvents::unheard_of(const ConnectionPort& server) const {

@@ -10,6 +10,7 @@
 // - a connection's input is held up by events 1 and 2, which may choose a protocol or TLS, and by much untold
 //   input, only by much, so that keep-alives behind it get their answers. It goes on once the callback has
 //   ended, or polls for more. Until then, whole keep-alives at its head are taken out, and answered;
+// - the end of a connection's input is read in the application's poll, when it has heard of the rest;
 // - an accepted connection takes its server's settings over when its event 0 is told. Until then it ends with
 //   the server;
 // - what waits ends with its connection when the application closes that at once, and is told otherwise;
@@ -43,6 +44,8 @@ struct WaitingEvent {
     bool asks_how_to_go_on() const {
         return event.event == CONN_EVENT_ACCEPTED || event.event == CONN_EVENT_CONNECTED;
     }
+    // By a poll for some connections: a server's brings who has come to it.
+    bool is_asked_for(const PORT_SCAN_ARGS& scan) const;
     // What arrives may have to wait for it.
     bool holds_up_input() const { return brings_input() || asks_how_to_go_on(); }
 
@@ -51,6 +54,10 @@ struct WaitingEvent {
     std::shared_ptr<Descriptor> descriptor;
     conn_queue messages{};
     size_t memory = 0;  // in bytes, if it holds up input
+    // The end of a stream, which the network thread has left where it is: the application may answer what came
+    // before until it gets there.
+    const bool is_end;
+    const bool of_application;
 
 private:
     CONN_ADDRESS addresses_[2];
@@ -67,7 +74,7 @@ public:
     // The oldest one that the calling thread may tell now: of what a poll asks for, or of one connection; or
     // nothing. To be given to told() afterwards.
     std::list<WaitingEvent> take(const PORT_SCAN_ARGS& scan);
-    std::list<WaitingEvent> take(const ConnectionPort& of);
+    std::list<WaitingEvent> take(const ConnectionPort& of, bool of_application_only);
     void told(const WaitingEvent& event);
     // The calling thread polls, maybe from within a callback that holds up input: that goes on now.
     void go_on_inside(const PORT_SCAN_ARGS& scan);
@@ -77,8 +84,9 @@ public:
     void clear();
 
     bool has(CONN_HANDLE* handle) const;        // an event of this connection, which may have ended
-    bool has_input(CONN_HANDLE* handle) const;  // or the end of it
+    bool has_input(const PORT_SCAN_ARGS& scan) const;  // or the end of it, or who has come to a server
     bool has_messages(const ConnectionPort& of) const;
+    bool has_data(const void* data) const;  // waits to be told, or is being told
     size_t size() const { return events_.size(); }
     // Accepted by this server, without a word to the application.
     std::vector<std::shared_ptr<ConnectionPort>> unheard_of(const ConnectionPort& server) const;

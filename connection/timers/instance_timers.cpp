@@ -59,12 +59,12 @@ int InstanceTimers::remove(CONN_HTIMER** timer) {
     for (Running& each : running_)
         if (each.id == id) each.missed = 0;
     // The caller frees next what the procedure uses.
-    lib_.callback_waits.until_left(
-        [&] {
-            const Running* other = runs_elsewhere(id);
-            return other && other->waited_for ? other->thread : std::thread::id();
-        },
-        INT64_MAX);
+    const auto inside = [&] {
+        const Running* other = runs_elsewhere(id);
+        return other && other->waited_for ? other->thread : std::thread::id();
+    };
+    if (!lib_.callback_waits.until_left(inside))
+        conn_error_line("ConnDeleteTimer(%d): its procedure still runs on another thread\n", id);
     return result;
 }
 

@@ -343,6 +343,12 @@ void FDTCPPort::read(int events) {
     }
     const int error = size < 0 ? errno : std::exchange(read_error_, 0);
     if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
+    if (GetState() == PORT_STATE_CONNECTED && lib().on_network_thread()) {
+        if (error != EAGAIN) read_error_ = error;
+        pause_input(UNTOLD);
+        connection().HandleEvent(CONN_EVENT_INPUT, nullptr, 0, nullptr);
+        return;
+    }
     if (error == 0 && closing() && holds_output()) {  // the peer has said all, and may still read
         pause_input(ENDED);
         return;
