@@ -160,6 +160,18 @@ TEST_P(Tls, ABlockingConnectWaitsForTheHandshake) {
     EXPECT_EQ(connect(silent->port(), conn_connect_timeout(50), &client), CONN_ERROR_TIMEOUT);
 }
 
+// Which may come with the end of the handshake.
+TEST_P(Tls, WhoConnectsAndWaitsHearsTheGreeting) {
+    Program peer("openssl s_server -4 -accept 0 -tls1_2 -cert server.pem -key server.key", "\0\0\0\2hi"s);
+    use("tls=1");
+    conn_cfg_add_inet_addr(properties, "127.0.0.1", port_of(peer));
+    conn_queue greetings{};
+    const int client = conn_connect(0, properties, nullptr, nullptr, &greetings);
+    EXPECT_EQ(conn_scan_input(client, 3600), 1);
+    EXPECT_NE(next_request(&greetings), nullptr);
+    conn_close(client);
+}
+
 TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
     const string identity = "-cert client.pem -key client.key ", stranger = "-cert other.pem -key other.key ";
     const struct {
