@@ -177,7 +177,8 @@ int ConnCleanup(const void* reserved);     // closes all connections; a joined t
 int ConnShutDown();                        // every poll answers 1025 from now on
 void ConnDLLCleanup();                     // the process is ending: network threads stop
 int ConnGetInstance(CONN_INSTANCE** out);  // the thread's, else the process's
-void ConnSetLockHook(void (*pre)(), void (*post)());  // called around every blocking wait
+// Called around every wait of a poll, but not while a blocking connect or write waits.
+void ConnSetLockHook(void (*pre)(), void (*post)());
 
 // ---- connections --------------------------------------------------------------------------------
 
@@ -226,11 +227,12 @@ int ConnIsValidConnection(CONN_HANDLE* handle);  // 0, or 1024
 int ConnGetAddress(CONN_HANDLE* handle, CONN_ADDRESS* local, CONN_ADDRESS* remote);
 // Changes arg and cookie of the connection's later events.
 int ConnSetupConnection(CONN_HANDLE* handle, unsigned long id, void* cookie);
-// When `id` is the connection's arg: its cookie, and nobody else touches the connection until it is released.
+// When `id` is the connection's arg: its cookie, and nobody else touches the connection until it is released,
+// nor anything else of the instance.
 int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie);
 int ConnReleaseConnection(CONN_HANDLE* handle);
-// Starts TLS on an open connection; `flags` not 0: as its server. `data` goes out first, in the clear from a
-// server, protected from a client.
+// Starts TLS on an open connection; `flags` not 0: as its server. `params` has a section "transport", as
+// those of a new connection. `data` goes out first, in the clear from a server, protected from a client.
 int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, const void* data,
                         unsigned long size);
 
@@ -240,7 +242,7 @@ int ConnCreateTimer(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseco
 // Its events come through the connection, with the connection's handle and cookie, and end with it.
 int ConnCreateConnectionTimer(CONN_HANDLE* handle, int milliseconds, int id, CONN_HTIMER** out);
 // Sets the handle to null. While another thread runs the timer's procedure, waits for its end, so that what
-// the procedure uses may be freed next.
+// the procedure uses may be freed next; a second at most, as ConnClose does.
 int ConnDeleteTimer(CONN_HTIMER** timer);
 
 void* TimerCreate(long seconds, void (*pfnCallBack)(void*), void* data);  // once; from 0 down: 2 seconds
@@ -255,8 +257,10 @@ int pfnTimerCallBackWrapper(CONN_EVENT* event);
 
 // ---- control and events -------------------------------------------------------------------------
 
-int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);       // as ConnIoCtl
-int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);                // to the connection's callback
+int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);  // as ConnIoCtl
+// To the connection's callback. What `data` points to is copied, or, with size 0, as it is: then this returns
+// when the callback has, if another thread was inside it, too; after a second at most.
+int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);
 int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
 int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing
 // Event 8 as a line of text, for which `msg` holds at least so many bytes, and as its two numbers.

@@ -521,8 +521,8 @@ void ConnectionPort::show_counts() {
 
 bool ConnectionPort::leaves_messages() {
     if (!old_style_) return false;
-    const bool asked_for = scan && !(scan->mode & CONN_POLL_EVENTS) && (scan->handle || scan->filter) &&
-                           scan->includes(handle);
+    const bool asked_for =
+        scan && !(scan->mode & CONN_POLL_EVENTS) && (scan->handle || scan->filter) && scan->includes(handle);
     if (!asked_for && (record.conn_input_handler || record.conn_request_handler)) return false;
     left_messages_ = true;
     // From a queue of the connection's own nobody takes them who hasn't asked for them.
@@ -547,7 +547,8 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         of.handle = GetConnHandle();
         // A connection that has failed can't be polled, but that may be what is waited for.
         bool busy;
-        if (const int result = owner.pass(of, most, busy); result >= CONN_ERROR_INIT && !done()) return result;
+        if (const int result = owner.pass(of, most, busy); result >= CONN_ERROR_INIT && !done())
+            return result;
     }
     return CONN_SUCCESS;
 }

@@ -63,8 +63,8 @@ public:
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
     int pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy);  // a single one. `busy`: something was done
-    void wake() { sleepers_.wake(); }  // threads that wait for the network look again
-    void wake_application();           // and so do its polls
+    void wake() { sleepers_.wake(); }                         // threads that wait for the network look again
+    void wake_application();                                  // and so do its polls
     bool is_ending() const { return leaving_ || cleaned_up(); }
 
     // ---- calling the application (callbacks.cpp) ----

@@ -28,7 +28,7 @@ struct PORT_SCAN_ARGS {
         return !filter || (fd < FD_SETSIZE && FD_ISSET(fd, filter));
     }
     void worked_on(int fd) {
-        if (pending && fd < FD_SETSIZE) FD_SET(fd, pending);
+        if (pending && fd >= 0 && fd < FD_SETSIZE) FD_SET(fd, pending);
     }
 };
 

@@ -8,7 +8,7 @@
 namespace quorvane {
 
 bool CallbackWaits::until_left(const std::function<std::thread::id()>& inside) {
-    int64_t patience = 1000;      // milliseconds
+    int64_t patience = 1000;       // milliseconds
     constexpr int64_t step = 100;  // a standstill of the whole machine counts no more
     const std::thread::id self = std::this_thread::get_id();
     int64_t last = g_clock64();

@@ -17,8 +17,8 @@ public:
     explicit CallbackWaits(InstanceLock& lock) : lock_(lock) {}
 
     // `inside` tells the thread that is in the callback, or none. Returns when that is none, or one that
-    // waits for the calling thread, too. False: it took more than a second, as it does for ever when the caller
-    // holds a lock that the callback wants.
+    // waits for the calling thread, too. False: it took more than a second, as it does for ever when the
+    // caller holds a lock that the callback wants.
     bool until_left(const std::function<std::thread::id()>& inside);
     bool until_all_left();  // any callback
 

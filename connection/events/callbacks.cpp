@@ -90,7 +90,8 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     event.cookie = port.old_style() ? &port.record : port.cookie;
     event.arg = port.arg;
     event.conn_port = &port;
-    const Visit server(event.event == CONN_EVENT_ACCEPTED ? find(handle_of(port.record.parent_socket)) : Visit());
+    const Visit server(event.event == CONN_EVENT_ACCEPTED ? find(handle_of(port.record.parent_socket))
+                                                          : Visit());
     if (port.calls++ == 0) {
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
@@ -107,7 +108,8 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         end_polls_for(*server);
     }
     if (event.event == CONN_EVENT_CLOSED) port.silence();
-    while (port.calls == 1 && port.untold.events && tell(untold.take(port, networked_), port.scan)) {
+    const int& next = networked_ ? port.untold.follow_callback : port.untold.events;
+    while (port.calls == 1 && next && tell(untold.take(port, networked_), port.scan)) {
     }
     if (--port.calls > 0) return;
     port.caller = {};
@@ -117,8 +119,10 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
 
 // Another thread may have told what they wait for.
 void ConnLib::end_polls_for(ConnectionPort& port) {
-    for (PORT_SCAN_ARGS* each : port.polls) each->is_over |= each != port.scan;
-    if (!port.polls.empty()) wake_application();
+    bool others_wait = false;
+    for (PORT_SCAN_ARGS* each : port.polls)
+        if (each != port.scan) others_wait = each->is_over = true;
+    if (others_wait) wake_application();
 }
 
 // False: there was none.

@@ -12,13 +12,13 @@ namespace quorvane {
 
 // ---- one event ----------------------------------------------------------------------------------
 
-WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool by_application)
+WaitingEvent::WaitingEvent(const CONN_EVENT& given, std::shared_ptr<ConnectionPort> of, bool of_application)
     : event(given),
       port(std::move(of)),
       descriptor(port->transport().descriptor()),
-      is_end(!by_application && event.event == CONN_EVENT_INPUT && !event.data &&
+      is_end(!of_application && event.event == CONN_EVENT_INPUT && !event.data &&
              port->transport().GetTransport() == FDPort::TCP),
-      of_application(by_application) {
+      follows_callback(of_application && port->calls) {
     if (given.address) {
         const int count = !of_application && asks_how_to_go_on() ? 2 : 1;
         event.address = std::copy(given.address, given.address + count, addresses_) - count;
@@ -90,6 +90,7 @@ bool WaitingEvents::add(ConnectionPort& port, const CONN_EVENT& event, conn_queu
         last = &events_.emplace_back(event, port.shared_from_this(), of_application);
         port.untold.last = of_application ? nullptr : last;
         ++port.untold.events;
+        port.untold.follow_callback += last->follows_callback;
         if (last->holds_up_input()) memory += sizeof *last + static_cast<size_t>(std::max(event.size, 0));
     }
     conn_append_queue(&last->messages, &messages);
@@ -114,13 +115,14 @@ std::list<WaitingEvent> WaitingEvents::take_first(Condition condition) {
 void WaitingEvents::leaves(const WaitingEvent& event) {
     auto& untold = event.port->untold;
     --untold.events;
+    untold.follow_callback -= event.follows_callback;
     untold.memory -= event.memory;
     if (untold.last == &event) untold.last = nullptr;
 }
 
-std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of, bool of_application_only) {
+std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of, bool only_what_follows_callback) {
     return take_first([&](const WaitingEvent& each) {
-        return each.port.get() == &of && (each.of_application || !of_application_only);
+        return each.port.get() == &of && (each.follows_callback || !only_what_follows_callback);
     });
 }
 
@@ -214,7 +216,8 @@ bool WaitingEvents::has_messages(const ConnectionPort& of) const {
 bool WaitingEvents::has_data(const void* data) const {
     const auto holds = [data](const WaitingEvent& each) { return each.event.data == data; };
     return std::any_of(events_.begin(), events_.end(), holds) ||
-           std::any_of(being_told_.begin(), being_told_.end(), [&](const WaitingEvent* each) { return holds(*each); });
+           std::any_of(being_told_.begin(), being_told_.end(),
+                       [&](const WaitingEvent* each) { return holds(*each); });
 }
 
 std::vector<std::shared_ptr<ConnectionPort>> WaitingEvents::unheard_of(const ConnectionPort& server) const {

@@ -54,10 +54,11 @@ struct WaitingEvent {
     std::shared_ptr<Descriptor> descriptor;
     conn_queue messages{};
     size_t memory = 0;  // in bytes, if it holds up input
-    // The end of a stream, which the network thread has left where it is: the application may answer what came
-    // before until it gets there.
+    // The end of a stream, which the network thread has left where it is: the application may answer what
+    // came before until it gets there.
     const bool is_end;
-    const bool of_application;
+    // The application made it while another thread was inside the callback, which tells it next.
+    const bool follows_callback;
 
 private:
     CONN_ADDRESS addresses_[2];
@@ -74,7 +75,7 @@ public:
     // The oldest one that the calling thread may tell now: of what a poll asks for, or of one connection; or
     // nothing. To be given to told() afterwards.
     std::list<WaitingEvent> take(const PORT_SCAN_ARGS& scan);
-    std::list<WaitingEvent> take(const ConnectionPort& of, bool of_application_only);
+    std::list<WaitingEvent> take(const ConnectionPort& of, bool only_what_follows_callback);
     void told(const WaitingEvent& event);
     // The calling thread polls, maybe from within a callback that holds up input: that goes on now.
     void go_on_inside(const PORT_SCAN_ARGS& scan);
@@ -83,7 +84,7 @@ public:
     bool forget_timer(int id);  // an expired one; false: there is none
     void clear();
 
-    bool has(CONN_HANDLE* handle) const;        // an event of this connection, which may have ended
+    bool has(CONN_HANDLE* handle) const;               // an event of this connection, which may have ended
     bool has_input(const PORT_SCAN_ARGS& scan) const;  // or the end of it, or who has come to a server
     bool has_messages(const ConnectionPort& of) const;
     bool has_data(const void* data) const;  // waits to be told, or is being told

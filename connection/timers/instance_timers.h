@@ -23,8 +23,8 @@ public:
     // `internal`: the procedure is the library's own, and runs under the lock.
     int create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out,
                bool internal = false);
-    // Afterwards nobody is inside the procedure, or the caller is, or someone who waits for him, or someone who
-    // takes more than a second.
+    // Afterwards nobody is inside the procedure, or the caller is, or someone who waits for him, or someone
+    // who takes more than a second.
     int remove(CONN_HTIMER** timer);
 
     // ---- of layers ----
