@@ -47,7 +47,7 @@ extern protocol conn_tcp_protocol, conn_udp_protocol, conn_simple_protocol, addp
 // What socket-style connections and servers get that name no framing.
 extern protocol* conn_default_protocol;
 extern protocol* conn_server_default_protocol;
-extern xkv_list_tag* conn_default_proto_params;
+extern xkv_list_tag* conn_default_proto_params;  // for the next client connection only
 
 extern "C" {
 void conn_set_default_protocol(protocol* table);  // null: simple

@@ -116,7 +116,7 @@ struct connection {
 using conn_ioctl_proc_t = int (*)(connection*);
 using conn_opened_proc_t = int (*)(connection*, const char*, int);
 
-// ---- connections --------------------------------------------------------------------------------
+// ---- connections; local paths aren't supported, and fail ----------------------------------------
 
 // The mode word of connects and servers; a connect time-out as in connlib.h.
 enum ConnMode : int {
@@ -225,12 +225,13 @@ int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
+// For one connection. A timer of the application ends these early, with 0.
 int conn_scan_socket_msec(int fd, int timeout_msec, int mode);
 int conn_scan_socket_stv(int fd, timeval* stop_time, int mode);
 int conn_scan_socket(int fd, int timeout, int mode);  // seconds
 int conn_scan_input(int fd, int timeout);
 int conn_check_socket_status(SOCKET_TYPE fd);  // the socket's pending error
-void conn_main_loop();                         // until conn_shutdown, or until messages wait
+void conn_main_loop();                         // until messages wait; call it again, until conn_shutdown
 void conn_shutdown();
 void conn_do_clearance();
 void conn_ignore_signals();  // changes nothing
