@@ -114,7 +114,10 @@ int conn_connect(int mode, XKVList* conn_param, conn_connect_handler_t connect_h
     const char* name = XKVListGetStringValue(conn_param, "protocol");
     const bool is_default = name && safe_stricmp(name, "default") == 0;
     protocol* proto = is_default ? _conn_get_client_default_protocol() : conn_get_protocol_by_name(name);
-    const OwnedList defaults = take_default_proto_params();
+    // The default protocol has parameters of its own. How to connect, as over TLS, the caller says.
+    const OwnedList default_params(XKVListCreate());
+    XKVListAddPair(default_params.get(), XKVListGetPair(conn_param, "transport"));
+    XKVListUpdate(default_params.get(), take_default_proto_params().get(), XKVUpdateAppend);
 
     const int timeout = conn_cfg_get_timeout(conn_param);
     if (timeout >= 0) mode = (mode & ~timeout_bits) | conn_connect_timeout(timeout);
@@ -125,7 +128,8 @@ int conn_connect(int mode, XKVList* conn_param, conn_connect_handler_t connect_h
     if (!fill_address(&remote, mode, host, conn_cfg_get_port(conn_param))) return -1;
     return connect_client(mode, nullptr, remote,
                           {input_queue, stored(connect_handler), stored(exception_handler)},
-                          proto ? proto : &conn_simple_protocol, is_default ? defaults.get() : conn_param);
+                          proto ? proto : &conn_simple_protocol,
+                          is_default ? default_params.get() : conn_param);
 }
 
 int conn_connect_to(int mode, const char* host, int port, conn_connect_handler_t connect_handler,

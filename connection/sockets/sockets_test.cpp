@@ -141,6 +141,7 @@ TEST_F(SocketsTest, ConnectAsAParameterListSays) {
     conn_cfg_add_inet_addr(numbers.get(), "127.0.0.1", port);
     XKVListAddString(numbers.get(), "protocol", "DEFAULT");
     XKVListAddInt(numbers.get(), "timeout", 5000);
+    conn_cfg_add_local_addr(numbers.get(), "127.0.0.2", 0);
     conn_cfg_parse_properties(("hostname = 127.0.0.1; port = " + std::to_string(port)).c_str(), texts.get());
     XKVListAddString(incomplete.get(), "host", "127.0.0.1");
     for (const int mode : {0, int{CONN_MODE_ASYNC}}) {
@@ -150,6 +151,10 @@ TEST_F(SocketsTest, ConnectAsAParameterListSays) {
             EXPECT_TRUE(poll_until([&] { return conn_read(client) == 0 && !accepted.empty(); }));
             if (params == &numbers) {
                 EXPECT_EQ(conn_find_no_lock(client)->conn_flags, mode + 5000 * 1024);
+                char from[256];
+                int any;
+                EXPECT_EQ(conn_get_peer_name(accepted.at(0), from, &any), 0);
+                EXPECT_STREQ(from, "127.0.0.2");
             }
             accepted.clear();
         }
