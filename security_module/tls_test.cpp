@@ -172,6 +172,31 @@ TEST_P(Tls, WhoConnectsAndWaitsHearsTheGreeting) {
     conn_close(client);
 }
 
+// More than the system takes at once, so that they wait for the peer, and for one another.
+TEST_P(Tls, SeveralThreadsWriteOnABlockingConnection) {
+    if (GetParam() == CONN_SINGLE_THREADED) return;
+    Program peer("openssl s_server -4 -accept 0 -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    use("tls=1;trusted-ca=ca.pem");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, 0, &client), CONN_SUCCESS);
+    CONN_INSTANCE* instance;
+    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    constexpr size_t writers = 8, writes = 20;
+    const string message(100'000, '~');
+    std::vector<std::thread> threads;
+    for (size_t i = 0; i < writers; ++i)
+        threads.emplace_back([&] {
+            EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+            for (size_t sent = 0; sent < writes; ++sent)
+                EXPECT_EQ(ConnWrite(client, message.data(), message.size(), nullptr), CONN_SUCCESS);
+        });
+    const size_t all = writers * writes * message.size();
+    EXPECT_TRUE(poll_until([&] { return peer.said().size() > all || peer.said("ERROR"); }));
+    for (std::thread& each : threads) each.join();
+    EXPECT_EQ(std::count(peer.said().begin(), peer.said().end(), '~'), all);
+}
+
 TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
     const string identity = "-cert client.pem -key client.key ", stranger = "-cert other.pem -key other.key ";
     const struct {

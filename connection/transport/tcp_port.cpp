@@ -118,7 +118,8 @@ private:
     int most_unsent_ = 0;              // 0: as much as the system takes
     int64_t handed_over_ = INT64_MAX;  // when a close began to wait for the system alone
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
-    bool writing_ = false;             // a thread is in such a write
+    int64_t writes_begun_ = 0;         // such calls so far
+    int64_t writes_done_ = 0;
     int write_error_ = 0;              // told once the input has been read to its end
     int read_error_ = 0;               // found while the input waited; the system tells it only once
     bool starved_ = false;             // can't accept; told once
@@ -517,15 +518,16 @@ void FDTCPPort::wait_for_system() {
     output_waits();
 }
 
-// Writes of several threads take turns, so that no message ends up inside another.
+// Writes of several threads leave in the order of their calls: no message ends up inside another, and what TLS
+// has protected can't be read in any other. Each has the whole time limit, so that a slow peer gets them all.
 int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
-    const auto end = Clock::now() + std::chrono::seconds(conn_get_max_timeout());
-    while (writing_ && in_use() && lib().lock.wait_until(end)) {
-    }
+    const auto time_limit = std::chrono::seconds(conn_get_max_timeout());
+    const int64_t before = writes_begun_++;
+    while (writes_done_ < before && in_use() && !write_error_)
+        lib().lock.wait_until(Clock::now() + time_limit);
     if (!in_use() || write_error_) return CONN_ERROR_STATE;
-    if (writing_) return CONN_ERROR_SEND;
 
-    writing_ = true;
+    const auto end = Clock::now() + time_limit;
     const auto held = descriptor_;
     int error = 0;
     for (int i = 0; i < count && !error; ++i) {
@@ -545,10 +547,10 @@ int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
             if (!in_use()) error = ECONNABORTED;
         }
     }
-    writing_ = false;
+    ++writes_done_;
+    write_error_ = error;
     lib().lock.notify();
     if (!error) return CONN_SUCCESS;
-    write_error_ = error;
     RaiseException(CONN_ERROR_SEND, error, nullptr);
     return CONN_ERROR_SEND;
 }
