@@ -28,7 +28,7 @@ certificate() { openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -n
                         -keyout $1.key -out $1.pem -subj /CN=$1 "${@:2}"; }
 for authority in ca other; do certificate $authority; done
 for owner in server client revoked; do
-    certificate $owner -CA ca.pem -CAkey ca.key -addext subjectAltName=DNS:localhost,IP:127.0.0.1
+    certificate $owner -CA ca.pem -CAkey ca.key -addext subjectAltName=DNS:localhost,DNS:hub.test,IP:127.0.0.1
 done
 touch index.txt
 echo 01 > crlnumber
@@ -170,6 +170,32 @@ TEST_P(Tls, WhoConnectsAndWaitsHearsTheGreeting) {
     EXPECT_EQ(conn_scan_input(client, 3600), 1);
     EXPECT_NE(next_request(&greetings), nullptr);
     conn_close(client);
+}
+
+// Whoever forges the answer of DNS leads to a server whose certificate is right for its address.
+TEST_P(Tls, ANameThatIsLookedUpMeanwhileIsChecked) {
+    if (getuid() != 0) GTEST_SKIP() << "only root may answer on port 53";
+    const int id = getpid();
+    const string at = "127.54." + std::to_string(id >> 8 & 0xFF) + '.' + std::to_string(id & 0xFF);
+    Program name_server("dnsmasq -k -z -R -h -x '' -u root --log-facility=- -A /test/127.0.0.1 -a " + at);
+    ASSERT_TRUE(poll_until([&] { return name_server.said("started"); })) << name_server.said();
+    gdns_set_gdns_server(at.c_str());
+    if (ConnIoCtl(nullptr, CONNLIB_INIT_DNS, nullptr, 0) != CONN_SUCCESS)
+        GTEST_SKIP() << "needs a nameserver in resolv.conf";
+    conn_gdns_enabled = 1;
+    Program peer("openssl s_server -4 -accept 0 -rev -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    use("tls=1;trusted-ca=ca.pem;tls-target-name-check=host");
+    for (const char* host : {"hub.test", "other.test"}) {
+        CONN_HANDLE* client;
+        ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_TCP, host), CONN_SUCCESS);
+        EXPECT_TRUE(poll_until([&] { return heard[client].events.size() > 1; }));
+        EXPECT_EQ(heard[client].failure.perr, host == string("hub.test") ? 0 : CONN_ERROR_SECURITY) << host;
+        ConnClose(client, 0);
+        heard.clear();
+    }
+    conn_gdns_enabled = 0;
+    gdns_set_gdns_server(nullptr);
 }
 
 // More than the system takes at once, so that they wait for the peer, and for one another.

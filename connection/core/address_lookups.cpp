@@ -89,7 +89,6 @@ int AddressLookups::ask(ConnectionPort& port, CONN_ADDRINFO& out) {
     query->request = port.dns_request = request;
     port.transport().await_address();
     queries_.push_back(query);
-    port.host = out.fqdn.name;
     return CONN_PENDING;
 }
 

@@ -202,7 +202,6 @@ int ConnectionPort::try_listen() {
 int ConnectionPort::Connect(const CONN_ADDRINFO& remote, int flags) {
     connect_flags = flags;
     if (const int limit = flags >> 10 & 0x1FFFFF) connect_end = g_clock64() + limit;
-    host = remote.fqdn.name;
     record.conn_type = flags & CONN_ASYNC ? CONN_ASYNC_CLIENT : CONN_SYNC_CLIENT;
     ConnInitSocketAddress(&address[1], &remote.saddr, remote.sa_size);
     return ConnPort::Connect(remote, flags);

@@ -152,6 +152,7 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     port->connect_flags = info->flags;  // for a connect that waits for its address
     CONN_ADDRINFO address{};
     if (!port->closed()) result = lookups.find(*port, *remote, blocking || datagrams, address);
+    port->host = address.fqdn.name;
     if (!port->closed() && result == CONN_SUCCESS) result = port->Connect(address, info->flags);
     if (port->closed()) return CONN_ERROR_ABORTED;  // by one of its own callbacks
     if (result >= CONN_ERROR_INIT) {
