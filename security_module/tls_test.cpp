@@ -240,6 +240,7 @@ TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
         {"trusted-ca=ca.pem;client-auth=0", stranger, true},
         {"trusted-ca=ca.pem;tls-mutual=1", identity, true},
         {"trusted-ca=ca.pem;tls-mutual=1", "", false},
+        {"trusted-ca=ca.pem;tls-mutual=on", "", false},
     };
     react = [](CONN_EVENT& event) {
         if (event.event == CONN_EVENT_INPUT)

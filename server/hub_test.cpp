@@ -243,14 +243,17 @@ TEST_F(HubTest, TellsOnceWhatIsWrongWithItsOptions) {
         "options#messages#db_storage=on\noptions#messages#db_bindin=on\noptions#log#buffering=maybe\n"
         "options#common#rebind-delay=abc\noptions#db-filter#block-messages=5,abc\n"
         "options#TarnwickThread#debug=much\n"
-        "portInfos#second#transportParams=tls=1;tls-target-name-check=hots;certificate=" +
+        "portInfos#second#transportParams=tls=1;tls-target-name-check=hots;TLS-Mutual=1;crl=none;"
+        "certificate=" +
         key + '\n';
     const string told[] = {"'db_binding' may be meant",
                            "'buffering' can't have the value 'maybe'",
                            "'rebind-delay' can't have the value 'abc'",
                            "'block-messages' can't have the value '5,abc'; it counts as 5",
                            "'TarnwickThread':'debug' = 'much'",
-                           "'tls-target-name-check' can't have the value 'hots'"};
+                           "'tls-target-name-check' can't have the value 'hots'",
+                           "'TLS-Mutual' is unknown",
+                           "'crl' has no effect without 'trusted-ca'"};
     for (int change = 0; change < 3; change++) {
         const int second = free_port();
         configure(wrong + "options#TarnwickThread#any=" + std::to_string(change) +

@@ -6,6 +6,7 @@
 #include <climits>
 #include <set>
 
+#include "connection/settings/transport_parameters.h"
 #include "foundation/files/whole_file.h"
 
 using quorvane::Option;
@@ -66,6 +67,12 @@ TEST(Options, AreInThePageForUsersAsInTheTables) {
         for (const Option& option : options)
             EXPECT_TRUE(!is_complete || told.contains(option.name)) << option.name;
     }
+}
+
+TEST(TransportParameters, AreInThePageForUsers) {
+    const string page = quorvane::read_whole_file(OPTIONS_PAGE).value();
+    for (const string name : quorvane::TransportParameter::names)
+        EXPECT_THAT(page, testing::AnyOf(HasSubstr(quoted(name)), HasSubstr(quoted("-transport-" + name))));
 }
 
 TEST(MisspeltOptions, AreThoseNearlyLikeOneOfOurs) {

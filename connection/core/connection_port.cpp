@@ -14,6 +14,7 @@
 #include "connection/core/layers.h"
 #include "connection/events/old_handlers.h"
 #include "connection/events/requests.h"
+#include "connection/settings/transport_parameters.h"
 #include "connection/transport/fd_port.h"
 #include "foundation/memory/allocator.h"
 #include "foundation/threads/process_end.h"
@@ -262,6 +263,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
             return conn_traced("Send(&buf,1,0,0)", result);
         if (!in_use()) return CONN_ERROR_STATE;
     }
+    tell_unread_parameters(params);
     auto channel = make_secure_channel(params);
     ConnPort& placed = *channel;
     layers_.insert(layers_.begin() + (protocol_ ? 1 : 0), std::move(channel));

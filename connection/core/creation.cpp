@@ -4,10 +4,10 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <string_view>
 
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
+#include "connection/settings/transport_parameters.h"
 #include "connection/transport/fd_port.h"
 #include "foundation/lists/xkvlist.h"
 
@@ -19,18 +19,14 @@ xkv_list_tag* properties(const CONN_CREATE* info) {
     return info ? static_cast<xkv_list_tag*>(info->proto_params) : nullptr;
 }
 
-const char* transport_property(const CONN_CREATE* info, const char* name) {
-    return properties(info) ? conn_cfg_get_transport_option(properties(info), name, nullptr) : nullptr;
-}
-
-bool is(const char* text, std::string_view expected) {
-    return text && text == expected;
+const char* transport_property(const CONN_CREATE* info, TransportParameter name) {
+    return conn_cfg_get_transport_option(properties(info), name, nullptr);
 }
 
 ADDR_RESOLUTION_MODE preferred_version(const CONN_CREATE* info) {
-    const char* version = properties(info) ? transport_property(info, "ip-version") : nullptr;
+    const char* version = transport_property(info, "ip-version");
     if (properties(info) && !version) version = getenv("VTRX_CONN_IP_VERSION");
-    return is(version, "6,4") ? RES_IPV6_V4 : RES_IPV4_V6;
+    return version && !strcmp(version, "6,4") ? RES_IPV6_V4 : RES_IPV4_V6;
 }
 
 // The local address that the properties want a client to use. 6: none.
@@ -47,7 +43,7 @@ void apply_tos(const CONN_CREATE* info, ConnectionPort& port) {
     int found = 0;
     XKVList* transport =
         properties(info) ? XKVListGetListValue(properties(info), "transport", &found) : nullptr;
-    int tos = transport ? XKVListGetIntValue(transport, "ip-tos", &found) : 0;
+    int tos = transport ? XKVListGetIntValue(transport, TransportParameter("ip-tos"), &found) : 0;
     if (transport && found == XKVResultSuccessful) port.Control(CONNLIB_SET_TOS, &tos, sizeof tos);
 }
 
@@ -79,8 +75,9 @@ int ConnLib::make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::uniqu
         make_protocol(info.protoid, table, given ? ProtocolUse::descriptor : ProtocolUse::new_connection);
     if (!protocol) return CONN_ERROR_INIT;
     if (*protocol) port->append(std::move(*protocol));
+    tell_unread_parameters(properties(&info));
     if (transport->GetTransport() == FDPort::TCP) {
-        if (is(transport_property(&info, "tls"), "1")) {
+        if (tls.is_on(properties(&info))) {
             // Nobody has said who of the two begins; ConnUpgradeSecurity does.
             if (given) return CONN_ERROR_INIT;
             port->secured = true;

@@ -9,11 +9,11 @@
 #include "connection/core/layers.h"
 #include "connection/failures.h"
 #include "connection/security/module_loader.h"
+#include "connection/settings/transport_parameters.h"
 #include "connection/transport/fd_port.h"
 #include "foundation/text/names.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
-#include "foundation/threads/told_once.h"
 
 namespace quorvane {
 
@@ -27,28 +27,23 @@ int start_secure_channel(ConnPort& channel, int flags, const void* data, size_t 
 
 // ---- settings -----------------------------------------------------------------------------------
 
-static void tell_unchecked_name(const std::string& check) {
-    static ToldOnce told;
-    if (told.is_new(check))
-        comlib_printf(4106, "%s",
-                      ("Option 'tls-target-name-check' can't have the value '" + check +
-                       "', it can be host; no name is checked where it stands\n")
-                          .c_str());
-}
-
 SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
-    const auto option = [&](const char* key) { return conn_cfg_get_transport_option(properties, key, ""); };
+    const auto option = [&](TransportParameter name) {
+        return conn_cfg_get_transport_option(properties, name, "");
+    };
     certificate = option("certificate");
     certificate_key = option("certificate-key");
     trusted_ca = option("trusted-ca");
     crl = option("crl");
     ciphers = option("cipher-list");
-    if (!strcmp(option("tls-mutual"), "1")) policy |= SC_POLICY_MUTUAL;
+    if (!crl.empty() && trusted_ca.empty())
+        tell_without_effect("Option 'crl' has no effect without 'trusted-ca'; any certificate will do");
+    if (tls_mutual.is_on(properties)) policy |= SC_POLICY_MUTUAL;
     if (const std::string check = option("tls-target-name-check"); check == "host")
         policy |= SC_POLICY_TARGET_NAME;
     else if (!check.empty())
-        tell_unchecked_name(check);
-    client_auth = strcmp(option("client-auth"), "0") != 0;
+        tell_wrong_value("tls-target-name-check", check, "host", "no name is checked");
+    asks_clients = client_auth.is_on(properties);
 
     constexpr struct {
         const char* name;
@@ -58,8 +53,11 @@ SecuritySettings::SecuritySettings(xkv_list_tag* properties) {
                     {"TLSv12", SC_PROTO_TLSv12},
                     {"SSLv23", SC_PROTO_SSLv23},
                     {"SSLv3", SC_PROTO_SSLv3}};
+    const std::string wanted = option("sec-protocol");
     for (const auto& version : versions)
-        if (same_name(option("sec-protocol"), version.name)) proto = version.proto;
+        if (same_name(wanted, version.name)) proto = version.proto;
+    if (!wanted.empty() && proto == SC_PROTO_DEFAULT)
+        tell_wrong_value("sec-protocol", wanted, "TLSv12, TLSv11 or TLSv1", "TLS 1.2 and later are spoken");
 }
 
 CONN_SC_CONFIG SecuritySettings::for_module(ISChannel* parent) const {
@@ -72,7 +70,7 @@ CONN_SC_CONFIG SecuritySettings::for_module(ISChannel* parent) const {
     config.policy = policy;
     config.proto = proto;
     config.parent = parent;
-    config.nClientAuth = client_auth;
+    config.nClientAuth = asks_clients;
     if (!ciphers.empty()) config.attr[config.nAttrs++] = {"cipher", ciphers.c_str()};
     return config;
 }

@@ -21,7 +21,7 @@ struct SecuritySettings {
     std::string certificate, certificate_key, trusted_ca, crl, ciphers;
     int policy = 0;
     int proto = SC_PROTO_DEFAULT;
-    bool client_auth = true;
+    bool asks_clients = true;
 };
 
 class ConnSecureChannel final : public HandshakePort, private ISecuredConnection, private Protector {

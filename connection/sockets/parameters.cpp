@@ -3,6 +3,7 @@
 #include <string>
 
 #include "connection/properties.h"
+#include "connection/settings/transport_parameters.h"
 #include "connection/sockets/status.h"
 #include "foundation/lists/xkvlist.h"
 
@@ -30,7 +31,8 @@ int conn_cfg_get_port(XKVList* conn_param) {
 }
 
 int conn_cfg_get_timeout(XKVList* conn_param) {
-    const char* of_transport = conn_cfg_get_transport_option(conn_param, "timeout", nullptr);
+    const char* of_transport =
+        conn_cfg_get_transport_option(conn_param, TransportParameter("timeout"), nullptr);
     return conn_cfg_get_number(conn_param, "timeout", of_transport ? std::atoi(of_transport) : -1);
 }
 
