@@ -1,12 +1,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
 #include "foundation/containers/GSafeListT.h"
 #include "foundation/containers/cfgstd.h"
 #include "foundation/containers/g_ptr.h"
+#include "foundation/testing.h"
 
 namespace {
 
@@ -135,6 +138,24 @@ TEST(SafeList, IsSharedByThreadsAndChangedWhileWalked) {
         });
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(list.count(), 0);
+}
+
+TEST(SafeList, EndsWhenTheLastWalkerHasLeft) {
+    std::atomic<bool> is_walked = false, has_left = false;
+    std::thread walker;
+    {
+        CGSafeList<int, 1, 1> list;
+        walker = std::thread([&] {
+            list.lock();
+            is_walked = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            has_left = true;
+            list.unlock();
+        });
+        EXPECT_TRUE(wait_until([&] { return is_walked.load(); }));
+    }
+    EXPECT_TRUE(has_left);
+    walker.join();
 }
 
 }  // namespace
