@@ -142,3 +142,31 @@ void* ConnDupBuffer(const void* data, int size) {
 void ConnFreeBuffer(void* buffer, int) {
     free(buffer);
 }
+
+static constexpr int pool_block_size = 16384;
+
+void* ConnLimitedPool::Alloc() {
+    constexpr size_t most = 64;
+    const ConnLock hold(poolLock);
+    if (poolSize >= most && pool.size() < 2) return nullptr;
+    if (!pool.empty()) {
+        void* const block = pool.back();
+        pool.pop_back();
+        return block;
+    }
+    void* const block = ConnAllocBuffer(pool_block_size);
+    if (block) ++poolSize;
+    return block;
+}
+
+void ConnLimitedPool::Free(void* block) {
+    const ConnLock hold(poolLock);
+    if (block) pool.push_back(block);
+}
+
+void ConnLimitedPool::Clean() {
+    const ConnLock hold(poolLock);
+    for (void* each : pool) ConnFreeBuffer(each, pool_block_size);
+    poolSize -= pool.size();
+    pool.clear();
+}

@@ -4,7 +4,9 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 // A recursive lock with priority inheritance: a thread unlocks as often as it locked.
 struct _CONN_CRITICAL_SECTION {
@@ -93,3 +95,21 @@ private:
 void* ConnAllocBuffer(int size);
 void* ConnDupBuffer(const void* data, int size);  // null when there is no memory
 void ConnFreeBuffer(void* buffer, int size);      // the size that it was allocated with
+
+// Blocks of 16384 bytes, for who must not take more than 64 of them.
+class ConnLimitedPool {
+public:
+    ConnLimitedPool() = default;
+    ~ConnLimitedPool() { Clean(); }
+    ConnLimitedPool(const ConnLimitedPool&) = delete;
+    ConnLimitedPool& operator=(const ConnLimitedPool&) = delete;
+
+    void* Alloc();  // null: 64 exist, and fewer than two of them are free
+    void Free(void* block);
+    void Clean();  // gives the free ones back to the system
+
+private:
+    ConnCSLock poolLock;
+    std::vector<void*> pool;  // the free ones
+    size_t poolSize = 0;      // of all that exist
+};

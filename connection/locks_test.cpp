@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <vector>
+
 #include "foundation/text/timestr.h"
 
 namespace {
@@ -21,6 +24,21 @@ TEST(Buffers, HoldACopy) {
     void* buffer = ConnDupBuffer("abc", 4);
     EXPECT_STREQ(static_cast<char*>(buffer), "abc");
     ConnFreeBuffer(buffer, 4);
+}
+
+TEST(Buffers, OfALimitedPoolAreSixtyFourAtMost) {
+    ConnLimitedPool pool;
+    std::vector<void*> blocks;
+    while (void* block = pool.Alloc()) blocks.push_back(memset(block, 'x', 16384));
+    ASSERT_EQ(blocks.size(), 64u);
+    pool.Free(blocks[0]);
+    EXPECT_EQ(pool.Alloc(), nullptr) << "the last free one";
+    pool.Free(blocks[1]);
+    EXPECT_EQ(pool.Alloc(), blocks[1]);
+    pool.Clean();
+    blocks[0] = pool.Alloc();
+    EXPECT_NE(blocks[0], nullptr) << "in place of the one that went";
+    for (void* each : blocks) pool.Free(each);
 }
 
 }  // namespace
