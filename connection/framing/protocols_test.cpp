@@ -123,24 +123,27 @@ TEST_P(Protocols, WhatCameBeforeNonsenseStillArrives) {
 
 // Also when the application polls in the middle of them, and the peer goes on.
 TEST_P(Protocols, MessagesInPlaceComeInOrder) {
-    const auto peer = peer_of_server(CONN_PROTO_SIMPLE);
-    const int result = ConnIoCtl(accepted, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
-    EXPECT_EQ(result, GetParam() == CONN_SINGLE_THREADED ? CONN_SUCCESS : CONN_ERROR_STATE);
-    if (result != CONN_SUCCESS) return;
-    const string all = packet("one") + packet("two") + packet("three");
-    std::vector<string> texts;
-    react = [&](CONN_EVENT& event) {
-        if (event.event != CONN_EVENT_MESSAGES) return;
-        ConnMessage message;
-        while (static_cast<ConnMessages*>(const_cast<void*>(event.data))->next(message)) {
-            if (texts.empty()) peer->write(all.substr(12));
-            poll_until([] { return false; }, 20);
-            texts.emplace_back(message.data, message.size);
-        }
-    };
-    peer->write(all.substr(0, 12));
-    EXPECT_TRUE(poll_until([&] { return texts.size() == 3; }));
-    EXPECT_THAT(texts, ElementsAre("one", "two", "three"));
+    for (const int protocol : {CONN_PROTO_SIMPLE, CONN_PROTO_SETUP}) {
+        const auto peer = peer_of_server(protocol);
+        const int result = ConnIoCtl(accepted, CONNLIB_MESSAGES_IN_PLACE, nullptr, 0);
+        EXPECT_EQ(result, GetParam() == CONN_SINGLE_THREADED ? CONN_SUCCESS : CONN_ERROR_STATE);
+        if (result != CONN_SUCCESS) return;
+        const string all = packet("one") + packet("two") + packet("three");
+        std::vector<string> texts;
+        react = [&](CONN_EVENT& event) {
+            if (event.event != CONN_EVENT_MESSAGES) return;
+            ConnMessage message;
+            while (static_cast<ConnMessages*>(const_cast<void*>(event.data))->next(message)) {
+                if (texts.empty()) peer->write(all.substr(12));
+                poll_until([] { return false; }, 20);
+                texts.emplace_back(message.data, message.size);
+            }
+        };
+        peer->write(all.substr(0, 12));
+        EXPECT_TRUE(poll_until([&] { return texts.size() == 3; }));
+        EXPECT_THAT(texts, ElementsAre("one", "two", "three"));
+        react = nullptr;
+    }
 }
 
 TEST_P(Protocols, LongMessagesHaveTheirLimits) {

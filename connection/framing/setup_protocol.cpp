@@ -1,7 +1,6 @@
 #include "connection/framing/setup_protocol.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 
 #include "connection/core/connection_port.h"
@@ -10,15 +9,16 @@
 namespace quorvane {
 
 int ConnSetupProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
-    const size_t taken = std::min(size, header_.size() - header_size_);
-    memcpy(header_.data() + header_size_, data, taken);
-    header_size_ += taken;
-    if (header_size_ < header_.size()) return CONN_SUCCESS;
+    const auto* bytes = static_cast<const char*>(data);
+    const size_t taken = std::min(size, header_size - input_.size());
+    input_.append(bytes, taken);
+    if (input_.size() < header_size) return CONN_SUCCESS;
 
-    switch (conn_detect_protocol(header_.data(), static_cast<int>(header_.size()))) {
+    switch (conn_detect_protocol(input_.data(), header_size)) {
         case CONN_PROTO_SIMPLE:
         case CONN_PROTO_ADDP:
-            return SetupProtocol(static_cast<const uint8_t*>(data) + taken, size - taken);
+            input_.append(bytes + taken, size - taken);
+            return SetupProtocol();
         case CONN_PROTO_HELLO:
             SayHello();
             return CONN_SUCCESS;  // and again whenever more comes
@@ -27,19 +27,18 @@ int ConnSetupProtocol::take_input(const void* data, size_t size, const CONN_ADDR
         case CONN_PROTO_KPL:
             break;
         default:
-            conn_dump("wrong protocol", header_.data(), static_cast<int>(header_.size()));
+            conn_dump("wrong protocol", input_.data(), header_size);
     }
     RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);
     return CONN_ERROR_PROTOCOL;
 }
 
 // ADDP serves both kinds of clients: it keeps silent until one speaks ADDP. This layer is history afterwards.
-int ConnSetupProtocol::SetupProtocol(const void* rest, size_t rest_size) {
+int ConnSetupProtocol::SetupProtocol() {
     auto layer = std::make_unique<ConnADDPProtocol>();
     ConnADDPProtocol& speaks = *layer;
     connection().ChangeProtocol(std::move(layer));
-    const int result = speaks.HandleInput(header_.data(), header_.size(), nullptr);
-    return result == CONN_SUCCESS && rest_size ? speaks.HandleInput(rest, rest_size, nullptr) : result;
+    return speaks.HandleInput(input_.data(), input_.size(), nullptr);
 }
 
 void ConnSetupProtocol::SayHello() {

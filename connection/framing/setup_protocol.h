@@ -1,7 +1,7 @@
 // What a server speaks before it knows what its client speaks: the client's first 4 bytes decide.
 #pragma once
 
-#include <array>
+#include <string>
 
 #include "connection/core/port.h"
 
@@ -12,15 +12,15 @@ public:
     const char* GetName() const override { return "setup"; }
     int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSetupProtocol>(); }
-    size_t held_input() const override { return header_size_ < header_.size() ? header_size_ : 0; }
+    size_t held_input() const override { return input_.size() < header_size ? input_.size() : 0; }
     bool speaks_control_packets() const override { return true; }
 
 private:
     void SayHello();
-    int SetupProtocol(const void* rest, size_t rest_size);
+    int SetupProtocol();
 
-    std::array<uint8_t, 4> header_;
-    size_t header_size_ = 0;
+    static constexpr size_t header_size = 4;
+    std::string input_;  // its start, and the rest once it is known who reads that
 };
 
 }  // namespace quorvane
