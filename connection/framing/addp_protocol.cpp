@@ -340,11 +340,11 @@ void ConnADDPProtocol::restart(bool reconfigured, int period) {
 
 void ConnADDPProtocol::timer_expired() {
     timer_.expired();
+    enabled_ = period_ > 0;  // XOff() has run the timer without one, too
     if (suspended_) {
         if (traced_here()) conn_printf("(addp-timer) ADDP resumed for %d\n", GetPortHandle());
         suspended_ = polled_ = false;
-        if (period_ < 1) return;
-        enabled_ = true;
+        if (!enabled_) return;
     }
     int64_t left = last_heard_ ? period_ - (g_clock64() - std::exchange(last_heard_, 0)) : 0;
     if (left <= 0 && (input_waits() || (polled_ && is_behind()))) left = period_;
@@ -357,7 +357,7 @@ void ConnADDPProtocol::timer_expired() {
                           GetPortHandle(), period_, peer_info_);
         RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
     } else {
-        if (period_ >= 1) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
+        if (enabled_) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
         poll();
     }
 }

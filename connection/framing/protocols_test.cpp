@@ -422,6 +422,16 @@ TEST_P(Protocols, AddpKeepsQuietWhenAskedTo) {
     EXPECT_GE(g_clock64() - asked, 900);
 }
 
+TEST_P(Protocols, AddpWithoutAPeriodPollsOnceAfterTheSilenceItAskedFor) {
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    EXPECT_EQ(addp_xoff(number_of(accepted), 1), 0);
+    EXPECT_EQ(await(*peer, 12), "p2X\0\0\1p2P\0\0\1"s);
+    for (int i = 0; i < 2; ++i) {
+        peer->write("p2p\0\0\1p2V\0\0\0"s);  // the answer, and what has one
+        EXPECT_EQ(await(*peer, 6), "p2v\0\2\0"s);
+    }
+}
+
 TEST_P(Protocols, AnApplicationsOwnTableFramesToo) {
     living = 0;
     CONN_CREATE how = info(0, CONN_PROTO_EXT);
