@@ -1,4 +1,5 @@
 // Connections as an application sees them, with every way to wait and every threading mode.
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -17,6 +18,14 @@
 #include "connection/testing/keep_alive.h"
 
 using namespace quorvane;
+
+static std::function<void()> before_listen;  // happens once
+
+// In place of the system's.
+int listen(int socket, int backlog) noexcept {
+    if (const auto happens = std::exchange(before_listen, nullptr)) happens();
+    return reinterpret_cast<decltype(&listen)>(dlsym(RTLD_NEXT, "listen"))(socket, backlog);
+}
 
 namespace {
 
@@ -475,19 +484,30 @@ TEST_P(Connections, ClientsWithoutAMessageLeaveTimeToOthers) {
 
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
-    auto occupant = Peer::listening_apart();
-    const int port = occupant->port();
+    const auto occupant = Peer::listening_apart();
+    const int quickly_taken = Peer::listening_apart()->port();
+    std::unique_ptr<Peer> quicker;
+    before_listen = [&] { quicker = Peer::listening_apart(); };
     const CONN_CREATE how = info();
     CONN_ADDRESS at;
-    ConnInitPortAddress(&at, port);
-    ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &server), CONN_SUCCESS);
-    EXPECT_EQ(ConnLastFailure().reason, "another program has it");
+    std::vector<CONN_HANDLE*> servers;
+    for (const int port : {occupant->port(), quickly_taken}) {
+        ConnInitPortAddress(&at, port);
+        ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &server), CONN_SUCCESS);
+        EXPECT_EQ(ConnLastFailure().reason, "another program has it");
+        servers.push_back(server);
+    }
+    ASSERT_EQ(quicker->port(), quickly_taken);
     occupant->leave();
-    int state = 0;
+    quicker->leave();
     EXPECT_TRUE(poll_until([&] {
-        ConnIoCtl(server, PORT_GET_STATE, &state, sizeof state);
-        return state == PORT_STATE_LISTEN;
+        return std::all_of(servers.begin(), servers.end(), [](CONN_HANDLE* each) {
+            int state = 0;
+            ConnIoCtl(each, PORT_GET_STATE, &state, sizeof state);
+            return state == PORT_STATE_LISTEN;
+        });
     }));
+    Peer::connected(quickly_taken);
     conn_set_rebind_timeout(0);
     ASSERT_EQ(ConnCreateServer(&how, on_event, &at, 0, &accepted), CONN_ERROR_LISTEN);
     conn_set_rebind_timeout(10);
