@@ -193,7 +193,8 @@ int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_A
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 
-// Takes a copy of the bytes and sends them, framed by the connection's protocol, with the next poll.
+// Takes a copy of the bytes and sends them, framed by the connection's protocol, with the next poll. `to`: where
+// a datagram goes; blocks while the name of a host is looked up.
 int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const CONN_ADDRESS* to);
 // Writes one message to many connections, and frames it once for all. A connection that refuses it keeps none
 // of the others from getting it; the result is the first refusal, or 0.

@@ -42,6 +42,20 @@ void quorvane::address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to)
     ConnInitSocketAddress(to, &address, sizeof address);
 }
 
+sockaddr_in quorvane::ipv4_of(const _CONN_SOCKADDR& address) {
+    sockaddr_in ipv4 = {};
+    sockaddr_in6 mapped;
+    std::memcpy(&mapped, &address, sizeof mapped);
+    if (address.sa_family == AF_INET) {
+        std::memcpy(&ipv4, &address, sizeof ipv4);
+    } else if (address.sa_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&mapped.sin6_addr)) {
+        ipv4.sin_family = AF_INET;
+        ipv4.sin_port = mapped.sin6_port;
+        std::memcpy(&ipv4.sin_addr, &mapped.sin6_addr.s6_addr[12], sizeof ipv4.sin_addr);
+    }
+    return ipv4;
+}
+
 bool quorvane::address_from_literal(const char* text, int port, CONN_ADDRESS* to) {
     if (conn_is_ipv6_enable()) {
         in6_addr ip;

@@ -13,4 +13,6 @@ void any_address(int port, CONN_ADDRESS* to);
 
 void address_from_ipv6(const in6_addr& ip, int port, CONN_ADDRESS* to);
 
+sockaddr_in ipv4_of(const _CONN_SOCKADDR& address);  // also of a mapped one; family 0: it is none
+
 }  // namespace quorvane

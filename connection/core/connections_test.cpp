@@ -563,21 +563,25 @@ TEST_P(Connections, PollingOneWaitsForItAlone) {
 // In a process of its own, since nothing turns IPv6 off again.
 TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
     const auto connect_both_ways = [] {
-        conn_enable_ipv6();
         ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
         CONN_CREATE info{};
-        info.protoid = CONN_PROTO_TCP;
+        info.protoid = CONN_PROTO_UDP;
         CONN_ADDRESS any, text, bytes;
-        CONN_HANDLE *server = nullptr, *client = nullptr;
+        CONN_HANDLE *older = nullptr, *server = nullptr, *client = nullptr;
         int port = 0;
         ConnInitPortAddress(&any, 0);
+        ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &older);
+        conn_enable_ipv6();
+        info.protoid = CONN_PROTO_TCP;
         ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &server);
         ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
         ConnInitHostPortAddress(&text, "127.0.0.1", port);
         const sockaddr_in address = Peer::address(port);
         ConnInitSocketAddress(&bytes, &address, sizeof address);
-        for (const CONN_ADDRESS* to : {&text, &bytes})
+        for (const CONN_ADDRESS* to : {&text, &bytes}) {
             if (const int result = ConnConnect(&info, ConnDefaultEventProc, to, &client)) return result;
+            if (const int result = ConnWrite(older, "a datagram", 10, to)) return result;
+        }
         ConnCleanup(nullptr);
 
         setenv("VTRX_CONN_USE_PROXY", "address=127.0.0.1;port=1080", 1);

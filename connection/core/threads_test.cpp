@@ -1,5 +1,7 @@
 // Several threads use one instance: they poll it, connect, write, close, make and delete timers, all at once.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <atomic>
 #include <cstring>
@@ -13,6 +15,17 @@
 #include "connection/core/engine.h"
 #include "connection/options.h"
 #include "connection/testing/application.h"
+#include "foundation/testing.h"
+
+static std::atomic<bool> dns_is_silent = false, dns_was_asked = false;
+
+// In place of the system's.
+int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+    dns_was_asked = true;
+    EXPECT_TRUE(wait_until([] { return !dns_is_silent; }));
+    return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"))(host, service, wanted,
+                                                                                     found);
+}
 
 namespace {
 
@@ -668,6 +681,21 @@ TEST_F(OneInstance, ReadsAHeldSenderAgainWhileAnotherThreadWaits) {
     EXPECT_EQ(heard, input.size());
     ConnShutDown();
     join(all);
+}
+
+TEST_F(OneInstance, GoesOnWhileTheHostOfADatagramIsLookedUp) {
+    raw.protoid = CONN_PROTO_UDP;
+    CONN_HANDLE* const port = serve(raw, ConnDefaultEventProc);
+    CONN_ADDRESS host;
+    ConnInitHostPortAddress(&host, "localhost", port_of(port));
+    EXPECT_EQ(ConnWrite(port, "x", 1, &host), CONN_SUCCESS);
+    dns_is_silent = true;
+    dns_was_asked = false;
+    auto writer = threads(1, [&](int) { EXPECT_EQ(ConnWrite(port, "x", 1, &host), CONN_ERROR_STATE); });
+    EXPECT_TRUE(wait_until([] { return dns_was_asked.load(); }));
+    EXPECT_EQ(ConnClose(port, 0), CONN_SUCCESS);
+    dns_is_silent = false;
+    join(writer);
 }
 
 TEST_F(OneInstance, LeavesAQueryToWhoMadeIt) {

@@ -3,30 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "connection/addresses/address.h"
 #include "connection/core/connection_port.h"
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
 
 namespace quorvane {
-
-namespace {
-
-// Family 0 when it is none. With IPv6 on, an IPv4 address comes as a mapped one.
-sockaddr_in ipv4_of(const _CONN_SOCKADDR& address) {
-    sockaddr_in ipv4 = {};
-    sockaddr_in6 mapped;
-    memcpy(&mapped, &address, sizeof mapped);
-    if (address.sa_family == AF_INET) {
-        memcpy(&ipv4, &address, sizeof ipv4);
-    } else if (address.sa_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&mapped.sin6_addr)) {
-        ipv4.sin_family = AF_INET;
-        ipv4.sin_port = mapped.sin6_port;
-        memcpy(&ipv4.sin_addr, &mapped.sin6_addr.s6_addr[12], sizeof ipv4.sin_addr);
-    }
-    return ipv4;
-}
-
-}  // namespace
 
 std::unique_ptr<ConnPort> make_socks_proxy(const CONN_ADDRESS& proxy) {
     return std::make_unique<ConnSocksProxy>(proxy);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "connection/addresses/address.h"
 #include "connection/sockets/status.h"
 #include "connection/trace.h"
 #include "foundation/lists/xkvlist.h"
@@ -268,8 +269,9 @@ int conn_sendto(int fd, const void* data, int size, sockaddr_in* to) {
 
 int conn_udp_get_addr(request* req, sockaddr_in* addr) {
     if (!req || !addr) return 1;
-    std::memcpy(addr, &static_cast<request_ex*>(req)->addr, sizeof *addr);
-    return 0;
+    const _CONN_SOCKADDR& sender = static_cast<request_ex*>(req)->addr;
+    *addr = ipv4_of(sender);
+    return sender.sa_family == AF_INET6 && !addr->sin_family;
 }
 
 int conn_udp_get_ipv6_addr(request* req, CONN_SOCKADDR* pSockAddr) {

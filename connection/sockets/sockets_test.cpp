@@ -186,24 +186,32 @@ TEST_F(SocketsTest, ServersRefuseWhatTheyCannotServe) {
 }
 
 TEST_F(SocketsTest, DatagramsComeWithTheirSender) {
-    static conn_queue received;
-    const auto handler = [](conn_queue* queue) { conn_append_queue(&received, queue); };
-    sockaddr_in local = {};
-    local.sin_family = AF_INET;
-    local.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    const int one = conn_create_udp_connection(&local, nullptr, on_server_failed, handler, nullptr);
-    ASSERT_EQ(conn_get_sock_name(one, &port), 0);
-    local.sin_port = htons(static_cast<uint16_t>(port));
-    const int other = conn_create_udp_connection(nullptr, &local, on_server_failed, handler, nullptr);
-    EXPECT_EQ(conn_sendto(other, "there", 5, nullptr), 0);
-    ASSERT_TRUE(poll_until([] { return received.q_head; }));
-    sockaddr_in sender = {};
-    EXPECT_EQ(conn_udp_get_addr(received.q_head, &sender), 0);
-    EXPECT_EQ(take_message(received), "there");
-    EXPECT_EQ(conn_sendto(one, "back", 4, &sender), 0);
-    ASSERT_TRUE(poll_until([] { return received.q_head; }));
-    EXPECT_EQ(received.q_head->req_socket, other);
-    EXPECT_EQ(take_message(received), "back");
+    const auto exchange = [this] {
+        static conn_queue received;
+        const auto handler = [](conn_queue* queue) { conn_append_queue(&received, queue); };
+        const int one = conn_create_udp_connection(nullptr, nullptr, on_server_failed, handler, nullptr);
+        ASSERT_EQ(conn_get_sock_name(one, &port), 0);
+        sockaddr_in to = {AF_INET, htons(static_cast<uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
+        const int other = conn_create_udp_connection(nullptr, &to, on_server_failed, handler, nullptr);
+        EXPECT_EQ(conn_sendto(other, "there", 5, nullptr), 0);
+        ASSERT_TRUE(poll_until([] { return received.q_head; }));
+        sockaddr_in sender = {};
+        EXPECT_EQ(conn_udp_get_addr(received.q_head, &sender), 0);
+        EXPECT_EQ(take_message(received), "there");
+        EXPECT_EQ(conn_sendto(one, "back", 4, &sender), 0);
+        ASSERT_TRUE(poll_until([] { return received.q_head; }));
+        EXPECT_EQ(received.q_head->req_socket, other);
+        EXPECT_EQ(take_message(received), "back");
+    };
+    exchange();
+    // In a process of its own, since nothing turns IPv6 off again.
+    EXPECT_EXIT((conn_enable_ipv6(), exchange(), _exit(HasFailure())), testing::ExitedWithCode(0), "");
+
+    request_ex from_ipv6{};
+    from_ipv6.addr.sa_family = AF_INET6;
+    sockaddr_in sender;
+    EXPECT_EQ(conn_udp_get_addr(&from_ipv6, &sender), 1);
+    EXPECT_EQ(sender.sin_family, 0) << "so that nobody answers to it";
 }
 
 TEST_F(SocketsTest, WatchADescriptorOfTheProgram) {

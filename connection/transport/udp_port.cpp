@@ -5,6 +5,7 @@
 #include <deque>
 #include <string>
 
+#include "connection/addresses/address.h"
 #include "connection/core/engine.h"
 #include "connection/transport/fd_port.h"
 
@@ -41,6 +42,7 @@ public:
 private:
     bool survives_errors() const override { return true; }
     void start(int flags);
+    int find_address(const CONN_ADDRESS& of, CONN_ADDRESS& out);          // other threads go on meanwhile
     int send_now(const void* data, size_t size, const CONN_ADDRESS& to);  // 0 or the error number
 
     bool queued_ = false;  // datagrams leave with the next pass; otherwise at once
@@ -96,14 +98,28 @@ int FDUDPPort::send_now(const void* data, size_t size, const CONN_ADDRESS& to) {
     return errno;
 }
 
+int FDUDPPort::find_address(const CONN_ADDRESS& of, CONN_ADDRESS& out) {
+    int result = ConnAddressGetSockAddrLocal(&of, &out);  // knows all but names
+    if (result == CONN_ERROR_RESOLVE) {
+        Unlocked gap(lib().lock);
+        result = ConnAddressGetSockAddrEx(&of, &out, resolution_mode());
+    }
+    // A socket from before IPv6 was switched on takes no mapped address; one of IPv6 takes both.
+    if (const sockaddr_in ipv4 = ipv4_of(out.addr.saddr); ipv4.sin_family)
+        ConnInitSocketAddress(&out, &ipv4, sizeof ipv4);
+    return result;
+}
+
 // Each buffer is a datagram.
 int FDUDPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     CONN_ADDRESS address{};
-    if (to)
-        if (const int result = ConnAddressGetSockAddrEx(to, &address, resolution_mode());
-            result >= CONN_ERROR_INIT)
+    if (to) {
+        const int result = find_address(*to, address);
+        if (result >= CONN_ERROR_INIT)
             return conn_traced("ConnAddressGetSockAddrEx(addr,&address,mode)", result);
+        if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;  // by now
+    }
     const size_t before = waiting_size_;
     for (int i = 0; i < count; ++i) {
         if (!queued_) {
