@@ -1,8 +1,12 @@
 // The parts that vendors use, without a database.
 #include <gmock/gmock.h>
 
+#include "connection/handles.h"
+#include "connection/testing/application.h"
+#include "database/protocol/protocol.h"
 #include "workers/framework/access_point.h"
 #include "workers/framework/generic_binding.h"
+#include "workers/framework/hub_link.h"
 #include "workers/framework/log.h"
 #include "workers/framework/procedure_call.h"
 #include "workers/framework/statements.h"
@@ -164,6 +168,34 @@ TEST(WorkerFramework, OffersTheOptionsOfTheAccessPoint) {
     EXPECT_EQ(DGetDBAPOptionString("user", "other"), nullptr);
     keep_access_point(nullptr);
     EXPECT_EQ(DGetDBAPOptionInt("size", "dravel"), 0);
+}
+
+TEST(WorkerFramework, AnApplicationThatReadsNothingForLongStillGetsAll) {
+    ASSERT_EQ(conn_startup(), 0);
+    const auto server = Peer::listening();
+    conn_set_max_timeout(0);  // any time is long
+    const int hub = connect_to_hub("127.0.0.1", server->port());
+    conn_set_max_timeout(60);
+    const auto application = server->accepted();
+    const auto send = [](const std::string& rows) {
+        MessageOwner reply(msg_create(MSG_RETRIEVED2));
+        msg_add_string_attrib(reply.get(), SATR_RECORDS, rows.c_str());
+        fnSendToClient(std::move(reply));
+        send_at_once();
+    };
+    while (conn_output_queue_length(hub) == 0) send(std::string(1'000'000, 'x'));
+    *conn_get_exception_cause() = 0;
+    EXPECT_TRUE(poll_until([hub] {
+        ConnIoCtl(quorvane::handle_of(hub), PORT_CHECK_EXPIRATION, nullptr, 0);
+        return *conn_get_exception_cause() != 0;
+    }));
+    send("the last row");
+    std::string arrived;
+    EXPECT_TRUE(poll_until([&] {
+        arrived += application->read_text();
+        return arrived.find("the last row") != std::string::npos;
+    }));
+    close_hub_link();
 }
 
 TEST(WorkerFramework, CutsTextsAtWholeCharacters) {

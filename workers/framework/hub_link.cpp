@@ -20,6 +20,8 @@ int handle_connection(int) {
 }
 
 int handle_exception(int socket) {
+    constexpr int reads_too_slowly = 1;
+    if (*conn_get_exception_cause() == reads_too_slowly) return 0;  // the application is busy
     lost = true;
     conn_close(socket);
     if (connected && Verbose <= 4) fatalerror("Sock %u exit...\n", static_cast<unsigned>(socket));
