@@ -83,6 +83,10 @@ TEST_F(Db2, RowsAreWhole) {
     EXPECT_EQ("", select("select a from t", 0));
     EXPECT_EQ("failed", select("select raise_error('40001', 'x') from t"));
     EXPECT_EQ(deadLock, error());
+
+    run("create table documents(a integer, b xml)");
+    run("insert into documents values(1, '" + longest + "')");
+    EXPECT_EQ("1," + longest + ";", select("select * from documents"));
 }
 
 TEST_F(Db2, LargeObjectsArriveWhole) {

@@ -68,7 +68,8 @@ bool DBResult::describe_columns() {
             return false;
         }
         column.name = name;
-        const size_t announced = std::max<size_t>(size, size_t(std::max(length, 0)));
+        size_t announced = std::max<size_t>(size, size_t(std::max(length, 0)));
+        if (announced == 0) announced = large_size;  // XML has no length
         column.room = std::min(column_room(std::min(announced, large_size)), large_size);
         is_large_ |= is_large(column.type);
     }
