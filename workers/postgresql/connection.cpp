@@ -90,7 +90,8 @@ bool DBConnection::succeeded(const PGresult* result) {
     const char* severity = PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED);
     const bool is_lost = !result || PQstatus(connection_.get()) != CONNECTION_OK ||
                          (severity && (!strcmp(severity, "FATAL") || !strcmp(severity, "PANIC")));
-    std::string text = result ? PQresultErrorMessage(result) : "";
+    // What only libpq says of the end stands in the connection's text behind the server's last words.
+    std::string text = severity ? PQresultErrorMessage(result) : "";
     if (text.empty()) text = PQerrorMessage(connection_.get());
     if (text.empty()) text = PQresStatus(status);  // of an empty statement, for one
     while (text.ends_with('\n')) text.pop_back();

@@ -326,6 +326,16 @@ TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
                          {{MSG_COMMIT}, {"MSG_ERROR 8 ", "MSG_LOSTDB 7 "}}});
     HubSide next(WORKER);
     expect_answers(next, {{login.request(), {"MSG_DBOPENED 1"}}, {sees, {"MSG_RETRIEVED2 1 id; 1", end}}});
+
+    // What the server said while nobody asked is the reason.
+    HubSide idle(WORKER);
+    expect_answers(idle, {{login.request(), {"MSG_DBOPENED 1"}}});
+    expect_answers(next, {{"select pg_terminate_backend(pid, 60000) gone from pg_stat_activity where pid <> "
+                           "pg_backend_pid() and backend_type = 'client backend'",
+                           {"MSG_RETRIEVED2 1 gone; t", end}}});
+    expect_answers(idle, {{sees,
+                           {"MSG_ERROR 8 'FATAL:  terminating connection due to administrator command",
+                            "MSG_LOSTDB 7 'FATAL:  terminating connection"}}});
 }
 
 TEST(PostgresWorker, TheSessionOfAKilledWorkerWaitsForNoLock) {
