@@ -146,7 +146,8 @@ int DExecCQL(int handle, const char* statement);
 int DBeginTransaction(int handle);
 int DCommitTransaction(int handle);
 int DRollbackTransaction(int handle);
-int DSetCommitMode(int handle, int mode);  // 1: every statement commits itself
+// Outside of DBeginTransaction. 1: every statement commits itself, as PostgreSQL's always do.
+int DSetCommitMode(int handle, int mode);
 int DGetVersion(int handle);
 int DGetLocale(int handle, const char* reserved);
 int DStartClient(int handle, int database_type, int workers);
@@ -200,7 +201,7 @@ int DSyncOpenDatabaseEx(int handle, SyncQueryResult* result, int timeout, const 
                         const TKVList* access_point);
 
 int DSyncGetRowsNumber(const SyncQueryResult* result);
-TKVList* DSyncGetRow(const SyncQueryResult* result, int row);  // the caller's
+TKVList* DSyncGetRow(const SyncQueryResult* result, int row);  // the caller's; binaries that end with a zero
 TKVList* DSyncGetBlobRow(const SyncQueryResult* result, int row);
 void DSyncRelease(SyncQueryResult* result);
 
@@ -236,8 +237,9 @@ int DOpenBinding(int handle, const char* statement, const XKVList* definitions, 
 int DOpenBindingEx(int handle, const char* statement, const XKVList* definitions, int type,
                    DBindingData* data);
 int DGetBindID(const DEvent* event);  // of MSG_CREATEDBIND
-// With `transaction` 1 it stores all rows or none, and is much faster. With 0, rows before a refused one may
-// stay: whoever repeats the batch stores them twice. The next two do as with 0.
+// With `transaction` 1 it stores all rows or none, and is much faster; it also commits what
+// DBeginTransaction began. With 0, rows before a refused one may stay: whoever repeats the batch stores them
+// twice. The next two do as with 0.
 int DExecuteBindingEx(int handle, int binding, DBindingData* data, int transaction);
 int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int rows);  // the first so many
 int DExecuteBindingRecord(int handle, int binding, const XKVList* record);
