@@ -172,6 +172,7 @@ int DOpenBinding(int number, const char* statement, const XKVList* definitions, 
 
 int DOpenBindingEx(int number, const char* statement, const XKVList* definitions, int type,
                    DBindingData* data) {
+    if (data) *data = {};  // whatever happens here, the caller destroys it
     const HandleOwner handle = find_handle_with_bindings(number);
     if (!handle) return -1;
     if (!data) return fail(*handle, DBLInvalidParam, "data Invalid binding data");
@@ -326,13 +327,6 @@ std::optional<Request> write_object(int number, int modes, const LargeObject& ob
     if (object.length > longest_as_text) return {};
     write.attributes.emplace_back(SATR_BLOBDATA, Attribute::Text, object.data, object.length);
     return write;
-}
-
-int ask(int handle, const std::optional<Request>& request) {
-    return request ? ask(handle, *request) : -1;
-}
-int ask_and_wait(int handle, SyncQueryResult* result, const std::optional<Request>& request) {
-    return request ? ask_and_wait(handle, result, *request) : -1;
 }
 
 }  // namespace

@@ -159,5 +159,9 @@ TEST_F(DatabaseTest, ManyRowsAtOnce) {
     ScriptedWorker first = open_worker(1);
     EXPECT_EQ(next_event().id, MSG_DBOPENED);
     EXPECT_EQ(DCloseBinding(crowd, 0), -1);
-    EXPECT_THAT(errors(), ElementsAre(1017));
+    const XKVListOwner definitions(XKVListCreate());
+    memset(&small, 1, sizeof small);
+    EXPECT_EQ(DOpenBindingEx(crowd, "insert", definitions.get(), 0, &small), -1);
+    EXPECT_EQ(DDestroyBindingData(&small), 1);
+    EXPECT_THAT(errors(), ElementsAre(1017, 1017));
 }

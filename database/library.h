@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,7 +20,7 @@ public:
     virtual ~ServerLink() = default;
     virtual int number() const = 0;                        // what DGetSocket tells
     virtual bool send(const void* data, size_t size) = 0;  // false: nobody takes it
-    virtual bool wait() = 0;                               // lets replies come in; false: the link is gone
+    virtual bool wait(int milliseconds) = 0;               // lets replies come in; false: the link is gone
 };
 
 struct Handle;
@@ -120,13 +121,15 @@ struct Request {
     int least_version = 0;
 };
 
+// Where a request may be absent, its call has found that nothing can be asked, and fails.
 int new_request_id();
-int ask(int handle, const Request& request);             // gives the request's id
+int ask(int handle, const Request& request);  // gives the request's id
+int ask(int handle, const std::optional<Request>& request);
 int ask_as(int handle, int id, const Request& request);  // under the caller's
-int ask_and_wait(int handle, SyncQueryResult* result, const Request& request, int modes = synchronous);
+int ask_and_wait(int handle, SyncQueryResult* result, const std::optional<Request>& request,
+                 int modes = synchronous);
 int send(Handle& handle, const Request& request, int id = -1);  // -1: without one
 
-Request start_client(int database_type, int workers);
 Request open_database(const char* user, const char* password, const char* database, const char* server,
                       const TKVList* access_point);
 

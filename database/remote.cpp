@@ -42,8 +42,7 @@ public:
 
     int number() const override { return PeerConnection::handle(); }
     bool send(const void* data, size_t size) override { return PeerConnection::send(data, size); }
-    bool wait() override { return wait(1000); }
-    bool wait(int milliseconds) {
+    bool wait(int milliseconds) override {
         return serve_while([this, before = arrived_] { return arrived_ == before; }, milliseconds);
     }
 

@@ -16,9 +16,6 @@ Request call_procedure(const char* call) {
 Request run_script(const char* script, const char* separator) {
     return {MSG_EXECSCRIPT, {{SATR_SQLCMD, script}, {SATR_STMTSPRTR, separator}}, VERSION_BINARY_DATA};
 }
-Request execute_cassandra(const char* statement, int form) {
-    return {MSG_EXECSQL, {{SATR_SQLCMD, statement}, {IATR_ROWS, -2}, {CASSANDRA_FORM, form}}};
-}
 Request set_commit(int mode) {
     return {MSG_SETCOMMIT, {{IATR_COMMIT, mode}}};
 }
@@ -30,16 +27,18 @@ const Request commit{MSG_COMMIT, {}};
 const Request rollback{MSG_ROLLBACK, {}};
 const Request get_version{MSG_GETVERSION, {}};
 
-bool is_cassandra(int number, int modes) {
+// Nothing for another database.
+std::optional<Request> execute_cassandra(int number, int modes, const char* statement, int form) {
     const HandleOwner handle = find_handle(number, modes);
-    return handle && handle->access.type == DATABASE_CASSANDRA;
+    if (!handle || handle->access.type != DATABASE_CASSANDRA || (form != 1 && form != 3)) return {};
+    return Request{MSG_EXECSQL, {{SATR_SQLCMD, statement}, {IATR_ROWS, -2}, {CASSANDRA_FORM, form}}};
 }
-
 // How many workers serve a handle decides whether it may use bindings.
-bool count_workers(int number, int modes, int workers) {
+std::optional<Request> start_client(int number, int modes, int database_type, int workers) {
     const HandleOwner handle = find_handle(number, modes);
-    if (handle) handle->workers += workers;
-    return handle != nullptr;
+    if (!handle) return {};
+    handle->workers += workers;
+    return Request{MSG_STARTCLIENT, {{IATR_PROCESS, database_type}, {IATR_LIMIT, workers}}};
 }
 
 }  // namespace
@@ -50,9 +49,6 @@ int quorvane::new_request_id() {
     return int(last);
 }
 
-Request quorvane::start_client(int database_type, int workers) {
-    return {MSG_STARTCLIENT, {{IATR_PROCESS, database_type}, {IATR_LIMIT, workers}}};
-}
 Request quorvane::open_database(const char* user, const char* password, const char* database,
                                 const char* server, const TKVList* access_point) {
     return {MSG_OPENDB,
@@ -112,9 +108,9 @@ int quorvane::send(Handle& handle, const Request& request, int id) {
     if (!is_complete)
         return fail(handle, database_error::DBLPackError, "Can't pack message for transmitting");
     if (is_too_long(message.get_size())) return -1;
-    if (!handle.link->send(message.get_buffer(), message.get_size()))
-        return fail(handle, database_error::DBLWriteSocketError, "Can't write message into socket");
-    return 1;
+    if (handle.link->send(message.get_buffer(), message.get_size())) return 1;
+    if (handle.mode & synchronous) handle.link.reset();  // it was there, and nothing will tell of its end
+    return fail(handle, database_error::DBLWriteSocketError, "Can't write message into socket");
 }
 
 int quorvane::ask_as(int number, int id, const Request& request) {
@@ -124,6 +120,10 @@ int quorvane::ask_as(int number, int id, const Request& request) {
 
 int quorvane::ask(int number, const Request& request) {
     return ask_as(number, new_request_id(), request);
+}
+
+int quorvane::ask(int number, const std::optional<Request>& request) {
+    return request ? ask(number, *request) : -1;
 }
 
 // ---- asynchronous calls ---------------------------------------------------------------------------------
@@ -149,7 +149,7 @@ int DExecScript(int handle, const char* script, const char* separator) {
     return ask(handle, run_script(script, separator));
 }
 int DExecCQL(int handle, const char* statement) {
-    return is_cassandra(handle, asynchronous) ? ask(handle, execute_cassandra(statement, 1)) : -1;
+    return ask(handle, execute_cassandra(handle, asynchronous, statement, 1));
 }
 int DBeginTransaction(int handle) {
     return ask(handle, begin);
@@ -170,8 +170,7 @@ int DGetLocale(int handle, const char* reserved) {
     return ask(handle, get_locale(reserved));
 }
 int DStartClient(int handle, int database_type, int workers) {
-    return count_workers(handle, asynchronous, workers) ? ask(handle, start_client(database_type, workers))
-                                                        : -1;
+    return ask(handle, start_client(handle, asynchronous, database_type, workers));
 }
 int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
                     const char* server, const TKVList* access_point) {
@@ -193,8 +192,7 @@ int DSyncExecScript(int handle, SyncQueryResult* result, int, const char* script
     return ask_and_wait(handle, result, run_script(script, separator));
 }
 int DSyncExecCQL(int handle, SyncQueryResult* result, int, const char* statement, int form) {
-    const bool is_valid = (form == 1 || form == 3) && is_cassandra(handle, synchronous);
-    return is_valid ? ask_and_wait(handle, result, execute_cassandra(statement, form)) : -1;
+    return ask_and_wait(handle, result, execute_cassandra(handle, synchronous, statement, form));
 }
 int DSyncBeginTransaction(int handle, SyncQueryResult* result, int) {
     return ask_and_wait(handle, result, begin);
@@ -215,8 +213,8 @@ int DSyncGetLocale(int handle, SyncQueryResult* result, int, const char* reserve
     return ask_and_wait(handle, result, get_locale(reserved));
 }
 int DSyncStartClient(int handle, SyncQueryResult* result, int, int database_type, int workers) {
-    if (!count_workers(handle, remote_synchronous, workers)) return -1;
-    return ask_and_wait(handle, result, start_client(database_type, workers), remote_synchronous);
+    return ask_and_wait(handle, result, start_client(handle, remote_synchronous, database_type, workers),
+                        remote_synchronous);
 }
 int DSyncOpenDatabaseEx(int handle, SyncQueryResult* result, int, const char* user, const char* password,
                         const char* database, const char* server, const TKVList* access_point) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "database/results.h"
+#include "foundation/threads/process_end.h"
 
 using namespace quorvane;
 
@@ -130,26 +131,35 @@ void Call::keep_cassandra_rows(const Packet& reply) {
     result_.cRec = owned.release();
 }
 
+// Milliseconds; 0 only once the process has been told to end.
+int time_left() {
+    using namespace std::chrono;
+    return std::max(int(ceil<milliseconds>(end_deadline() - steady_clock::now()).count()), 0);
+}
+
 }  // namespace
 
-int quorvane::ask_and_wait(int number, SyncQueryResult* result, const Request& request, int modes) {
-    const HandleOwner handle = find_handle(number, modes, request.least_version);
-    if (!handle || !result) return -1;
-    *result = {};
+int quorvane::ask_and_wait(int number, SyncQueryResult* result, const std::optional<Request>& request,
+                           int modes) {
+    if (result) *result = {};  // whatever happens here, the caller releases it
+    if (!result || !request || !time_left()) return -1;
+    const HandleOwner handle = find_handle(number, modes, request->least_version);
+    if (!handle) return -1;
     if (handle->call)
         return fail(*handle, database_error::DBLInvalidParam, "Another call waits on connection %d", number);
-    const bool was_lost = !handle->link && handle->closes_itself();  // since the last call
-    Call call(request.message, *result);
+    Call call(request->message, *result);
+    int sent;
     {
         const CallWaits waits(*handle, call);
-        if (!was_lost && send(*handle, request, 1) == -1) return -1;
-        while (!call.outcome && handle->link && handle->link->wait()) {
+        sent = send(*handle, *request, 1);
+        if (sent == -1 && handle->link) return -1;  // else the connection was lost before
+        while (!call.outcome && handle->link && time_left() && handle->link->wait(time_left())) {
         }
     }
     call.keep_columns();
     if (!call.outcome) result->msgID = MSG_DISCONNECTED;
     if (call.outcome == unreadable || result->msgID == MSG_DISCONNECTED) end_connection(*handle);
-    return call.outcome.value_or(was_lost ? int(DBM_LOSTDB) : -1);
+    return call.outcome.value_or(sent == -1 ? int(DBM_LOSTDB) : -1);
 }
 
 // ---- results --------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include "database/testing.h"
+#include "foundation/threads/process_end.h"
 
 using namespace quorvane;
 
@@ -128,8 +129,33 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
         EXPECT_EQ(text_of(result), each.columns);
         DSyncRelease(&result);
         if (each.outcome == -96 || each.outcome == 0) {
-            EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "after the loss"), -1);
+            EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "after the loss"), -96);
         }
         DCloseServer(handle);
     }
+}
+
+TEST_F(DatabaseTest, ARefusedSynchronousCallLeavesAResultThatCanBeReleased) {
+    const std::function<int(SyncQueryResult*)> calls[] = {
+        [](auto* result) { return DSyncExecSQL(-1, result, 0, "select"); },
+        [](auto* result) { return DSyncExecCQL(-1, result, 0, "select", 1); },
+        [](auto* result) { return DSyncStartClient(-1, result, 0, 7, 1); },
+        [](auto* result) { return DSyncWriteBlobData(-1, result, 0, "t", "c", "w", "x", 1); },
+    };
+    for (const auto& call : calls) {
+        SyncQueryResult result;
+        memset(&result, 1, sizeof result);
+        EXPECT_EQ(call(&result), -1);
+        EXPECT_EQ(DSyncGetRowsNumber(&result), 0);
+        DSyncRelease(&result);
+    }
+}
+
+TEST_F(DatabaseTest, ASynchronousCallEndsWithTheProcess) {
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD, 0);
+    const int handle = DOpenServerX(&how);
+    SyncQueryResult result;
+    const auto ask = [&] { return DSyncExecSQL(handle, &result, 0, "to a database that nobody opens"); };
+    EXPECT_EXIT((begin_process_end(), _exit(ask() == -1 && ask() == -1 ? 0 : 1)), testing::ExitedWithCode(0),
+                "");
 }

@@ -39,8 +39,8 @@ public:
 
     int number() const override { return session_->id(); }
     bool send(const void* data, size_t size) override { return session_->ask(data, size); }
-    bool wait() override {
-        poll(1000);
+    bool wait(int milliseconds) override {
+        poll(milliseconds);
         return true;  // a lost session says so in a reply
     }
     void lose() {
