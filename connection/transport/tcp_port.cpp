@@ -203,7 +203,7 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     ConnAddressToStringDebug(&address, text, sizeof text);
     const int reuse = conn_get_reuse_addr();
     setsockopt(fd(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
-    int bound = 0;  // port: an earlier attempt got that far, but another program began to listen there
+    int bound = 0;  // port of an earlier attempt, at which another program began to listen first
     _ConnGetSockPort(fd(), bound);
     if (!bound && bind(fd(), system_address(local.addr.saddr), static_cast<socklen_t>(local.ca_size)) < 0) {
         conn_tell_failure(CONN_ERROR_BIND, why_not_bound(errno));
