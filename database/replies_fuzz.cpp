@@ -17,7 +17,7 @@ struct ReplyingLink : ServerLink {
     ReplyingLink(Handle& handle, const Packet& reply) : handle(handle), reply(reply) {}
     int number() const override { return 1; }
     bool send(const void*, size_t) override { return true; }
-    bool wait() override {
+    bool wait(int) override {
         receive(handle.shared_from_this(), reply);
         return !std::exchange(has_ended, true);
     }
