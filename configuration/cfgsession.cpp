@@ -74,7 +74,7 @@ unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
     XKVListDeletePair(list.get(), "kestrin");
     XKVListReplaceInt(list.get(), "port", std::atoi(address.port.c_str()));
     constexpr int connect_timeout = 5000;
-    if (!XKVListGetPair(list.get(), "timeout")) XKVListAddInt(list.get(), "timeout", connect_timeout);
+    if (conn_cfg_get_timeout(list.get()) < 0) XKVListAddInt(list.get(), "timeout", connect_timeout);
 
     link_ = std::make_unique<CfgLink>(list.get());
     if (link_->fd < 0) {

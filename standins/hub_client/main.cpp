@@ -125,9 +125,9 @@ KVListOwner hubs_in(const std::string& text) {
         hosts[i].resize(colon);
     }
     if (hosts[0].empty()) return nullptr;
-    return KVListOwner(logCreateClusterEx(hosts[0].c_str(), ports[0], 1, "primary",
+    return KVListOwner(logCreateClusterEx(hosts[0].c_str(), ports[0], 1, "first",
                                           hosts[1].empty() ? nullptr : hosts[1].c_str(), ports[1], 2,
-                                          "backup"));
+                                          "second"));
 }
 
 int run(const KVListOwner& hubs, const std::string& command, const std::string& argument) {
