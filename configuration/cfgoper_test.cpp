@@ -5,7 +5,9 @@
 
 #include "configuration/scripted_kestrin.h"
 #include "connection/connlib.h"
+#include "connection/properties.h"
 #include "connection/sockets.h"
+#include "connection/testing/application.h"
 #include "connection/testing/keep_alive.h"
 #include "connection/testing/polling.h"
 #include "foundation/lists/xkvlist.h"
@@ -94,6 +96,7 @@ struct Client : testing::TestWithParam<int> {
         XKVListAddString(login, "user-name", "admin");
         XKVListAddString(login, "user-password", "secret");
         XKVListAddListPtr(list.get(), "kestrin", login);
+        if (timeout) XKVListAddString(XKVListCreateList(list.get(), "transport"), "timeout", timeout);
         const int handle = ConfOpenServerX(previous, list.get(), &error);
         if (handle > 0) {
             ConfSetDispatchFunction(handle, dispatch);
@@ -119,6 +122,7 @@ struct Client : testing::TestWithParam<int> {
     }
 
     ScriptedKestrin kestrin;
+    const char* timeout = nullptr;  // among the transport parameters
     unsigned long error = 0;
 };
 // The threading models: callbacks within the poll, and a thread that does the network's work.
@@ -431,6 +435,19 @@ TEST_P(Client, TellsWhyItCannotOpenAndNoPassword) {
     EXPECT_THAT(printed, Not(HasSubstr("A39859BF")));
     poll_until([i = 0]() mutable { return ++i > 3; });
     EXPECT_THAT(heard, ElementsAre());
+}
+
+TEST_P(Client, GivesUpAConnectWhenTheTransportParametersTellIt) {
+    const auto full = Peer::listening(0);
+    const auto first = Peer::connected(full->port());  // fills the queue: the next one gets no answer
+    kestrin.port = std::to_string(full->port());
+    timeout = "1";
+    const auto is_soon = [&] {
+        const int64_t start = g_clock64();
+        EXPECT_EQ(open(), -1);
+        return g_clock64() - start < 5000;  // which it has by default
+    };
+    EXPECT_TRUE(is_soon() || is_soon()) << "a machine may stand still once";
 }
 
 TEST(ErrorWord, NamesItsParts) {
