@@ -64,7 +64,8 @@ KVListOwner hubs_of(const CfgApplication* client, const CfgHost* client_host, co
     if (!primary_host) {
         tell_missing(
             client, "hub",
-            "the application has no connection to one, or Kestrin doesn't show it that one and its host");
+            "the application has no connection to one, Kestrin doesn't show it that one and its host, "
+            "or VTRX_CFG_KEY isn't the key of their passwords");
         return nullptr;
     }
     comlib_printf(0, "Connections: Quorvane Primary - %s:%s\n", text(primary_host->name),
@@ -80,7 +81,10 @@ KVListOwner hubs_of(const CfgApplication* client, const CfgHost* client_host, co
         add("backup", *backup, *backup_host);
     } else if (dbid) {
         comlib_printf(0, "Connections: Unable to retrieve backup Quorvane DBID %lu\n", dbid);
-        tell_missing(client, "backup hub", "Kestrin doesn't show the application that one and its host");
+        tell_missing(
+            client, "backup hub",
+            "Kestrin doesn't show the application that one and its host, or VTRX_CFG_KEY isn't the key "
+            "of their passwords");
     } else {
         comlib_printf(0, "Connections: No backup Quorvane\n");
     }

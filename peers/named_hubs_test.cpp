@@ -76,6 +76,7 @@ TEST_F(NamedHubs, MayBeLacking) {
     hosts[201] = nullptr;
     EXPECT_EQ(found(), "NULL");
     EXPECT_EQ(logged_events, (std::vector{4502, 4502})) << "each time";
+    EXPECT_NE(logged_reason.find("VTRX_CFG_KEY"), std::string::npos) << logged_reason;
     client->type = CFGQuorvane;
     EXPECT_EQ(found(), "NULL");
     EXPECT_EQ(logged_events.size(), 2u) << "a hub needs no other";

@@ -23,6 +23,8 @@ OwnApplication* receiver = nullptr;  // of all events: the one that was made las
 std::string reason_of(unsigned long error) {
     int type = 0;
     ConfGetErrorInfo(error, &type, nullptr, nullptr);
+    if (type == CFGObjectPackingError)
+        return "the application's object makes no sense; is VTRX_CFG_KEY the key of its passwords?";
     return type == ZUVIzaverNotFound ? ConnLastFailure().reason : ConfGetErrorDesc(type);
 }
 

@@ -9,6 +9,7 @@
 #include "configuration/cfgoper.h"
 #include "configuration/scripted_kestrin.h"
 #include "connection/testing/polling.h"
+#include "peers/testing.h"
 
 namespace {
 
@@ -118,6 +119,13 @@ TEST_F(OwnApplicationTest, IsReadWhereNobodyTellsItsChanges) {
     put(kestrin, "1");
     kestrin.refusals[MSGCFG_REGISTEROBJECTTYPE] = CFGNoPermission;
     EXPECT_TRUE(open(kestrin)->get());
+}
+
+TEST_F(OwnApplicationTest, WithoutTheKeyItSaysSo) {
+    ScriptedKestrin kestrin;
+    kestrin.refusals[MSGCFG_GETOBJECTINFO] = CFGObjectPackingError;
+    EXPECT_FALSE(open(kestrin)->get());
+    EXPECT_NE(logged_reason.find("VTRX_CFG_KEY"), std::string::npos) << logged_reason;
 }
 
 TEST_F(OwnApplicationTest, GoesToTheOtherKestrinOfAPair) {

@@ -29,6 +29,13 @@ extern "C" int logprintfL(const char* format, ...) {
 }
 extern "C" int logMessageL(int id, ...) {
     logged_events.push_back(id);
+    if (id != 4502) return 0;
+    va_list args;
+    va_start(args, id);
+    for (int i = 0; i < 3; i++) va_arg(args, const char*);
+    va_arg(args, int);
+    logged_reason = va_arg(args, const char*);
+    va_end(args);
     return 0;
 }
 

@@ -27,6 +27,7 @@ inline std::string bytes(const std::string& digits) {
 }
 
 inline std::vector<int> logged_events;  // their ids
+inline std::string logged_reason;       // of the last 4502
 
 // Its calls wait for the client, up to 5 seconds, so a thread of its own plays the hub where both must move.
 class StandInHub {
@@ -90,7 +91,7 @@ public:
     // Accepts a client and confirms its registration; false when it sends something else.
     bool admit() {
         accept();
-        const bool registers = read().substr(1, 4) == bytes("00000065");
+        const bool registers = read().find(bytes("00000065")) == 1;
         write(bytes("03 00000066  00000004 69 00000066  00000007 69 00000001  00000008 69 00010000"));
         return registers;
     }
