@@ -11,10 +11,20 @@
 
 namespace quorvane {
 
-void prepare_folder_of(const std::string& file) {
+// Empty for the root and the working directory.
+static std::string folder_of(const std::string& file) {
     const size_t slash = file.rfind('/');
-    if (slash == file.npos || slash == 0) return;
-    const std::string folder = file.substr(0, slash);
+    return slash == file.npos ? "" : file.substr(0, slash);
+}
+
+int make_folder_of(const std::string& file) {
+    const std::string folder = folder_of(file);
+    return folder.empty() ? 0 : make_folder(folder);
+}
+
+void prepare_folder_of(const std::string& file) {
+    const std::string folder = folder_of(file);
+    if (folder.empty()) return;
     if (make_folder(folder) == 0 && access(folder.c_str(), W_OK | X_OK) == 0) return;
     const char* const reason = strerror(errno);
     tell_log_trouble("folder %s can't be used: %s", folder.c_str(), reason);

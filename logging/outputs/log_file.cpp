@@ -80,6 +80,7 @@ void LogFile::begin() {
 void LogFile::configure(const TLogOptions& options) {
     flush();
     options_ = options;
+    expire_segments(segment_path_);
 }
 
 void LogFile::write(const TLogMessage& record) {
@@ -88,7 +89,9 @@ void LogFile::write(const TLogMessage& record) {
         return;
     }
     const size_t before = waiting_.size();
-    append_log_lines(waiting_, record, options_, day_.is_over(record, options_.utc));
+    const bool is_new_day = day_.is_over(record, options_.utc);
+    if (is_new_day) expire_segments(segment_path_);
+    append_log_lines(waiting_, record, options_, is_new_day);
     if (segment_is_full(record, waiting_.size() - before)) {
         const std::string next = waiting_.substr(before);
         waiting_.resize(before);
@@ -109,6 +112,7 @@ bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
 
 // The present segment is closed only when there is another: a process out of descriptors wouldn't get one.
 bool LogFile::open_segment() {
+    if (make_folder_of(path_) != 0) return false;
     g_ltime_t now = g_ltime(nullptr);
     const time_t opened = now / 1000;
     std::string name;
@@ -136,6 +140,7 @@ bool LogFile::open_segment() {
     }
     close_segment();
     segment_ = segment;
+    segment_path_ = name;
     size_ = header_size_ = header.size();
     opened_ = opened;
     return true;
@@ -144,11 +149,12 @@ bool LogFile::open_segment() {
 void LogFile::close_segment() {
     if (segment_ >= 0) close(segment_);
     segment_ = -1;
+    segment_path_.clear();
     size_ = header_size_ = 0;
 }
 
 void LogFile::expire_segments(const std::string& present) const {
-    if (!options_.expire_files && !options_.expire_days) return;
+    if (present.empty() || (!options_.expire_files && !options_.expire_days)) return;
     const size_t slash = path_.rfind('/');
     const std::string folder = slash == path_.npos ? "" : path_.substr(0, slash + 1);
     const std::string base = path_.substr(folder.size());

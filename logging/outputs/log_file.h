@@ -29,7 +29,7 @@ private:
     bool segment_is_full(const TLogMessage& next, size_t next_size) const;
     bool open_segment();
     void close_segment();
-    void expire_segments(const std::string& present) const;
+    void expire_segments(const std::string& present) const;  // does nothing while there is none
     void see_what_became_of_segment();
 
     size_t append(std::string_view lines);  // how much of them got there: whole lines, the rest is cut off
@@ -40,7 +40,8 @@ private:
     std::string waiting_;  // lines that are not written yet
     LogDay day_;           // of the last line
 
-    int segment_ = -1;        // the open file
+    int segment_ = -1;  // the open file
+    std::string segment_path_;
     uint64_t size_ = 0;       // its bytes
     size_t header_size_ = 0;  // those of its header
     time_t opened_ = 0;       // seconds since 1970

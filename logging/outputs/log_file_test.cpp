@@ -59,13 +59,16 @@ TEST(LogFile, MakesItsFolderOrSaysAtOnceThatItCannot) {
                 testing::HasSubstr("Folder '" + folder.path + "file', which the log's options name"));
 }
 
-TEST(LogFile, ADeletedFileIsFollowedByAnother) {
+TEST(LogFile, ADeletedFileIsFollowedByAnotherAlsoWithItsFolder) {
     TestFolder folder;
     LogFile file(folder.path + "hub", utc_options());
     log(file, log_record("1"));
     std::filesystem::remove(folder.path + folder.files()[0]);
     log(file, log_record("2"));
     EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 2\n");
+    std::filesystem::remove_all(folder.path);
+    log(file, log_record("3"));
+    EXPECT_EQ(folder.text(), "10:15:30.123 standard 05060 3\n");
 }
 
 TEST(LogFile, GoesOnInItsSegmentWithoutADescriptorForTheNext) {
@@ -137,6 +140,15 @@ TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
     log(file, later);
     EXPECT_FALSE(std::filesystem::exists(folder.path + expired));
     EXPECT_EQ(folder.files().size(), before + 1);
+
+    options.segment_hours = 0;
+    for (const bool is_next_day : {false, true}) {
+        const std::string oldest = folder.path + folder.files()[2];
+        std::filesystem::last_write_time(oldest, old);
+        later.timeGenerated += 24 * 3600;
+        is_next_day ? log(file, later) : file.configure(options);
+        EXPECT_FALSE(std::filesystem::exists(oldest)) << is_next_day;
+    }
 }
 
 TEST(LogFile, AFullDiskCostsLinesAndNothingElse) {
