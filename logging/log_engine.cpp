@@ -215,7 +215,10 @@ void TLogServer::close() {
     static std::mutex abandoned_lock;
     const std::lock_guard guard(abandoned_lock);
     std::erase_if(*abandoned, [](const auto& output) { return output->has_ended(); });
-    for (const Destination& ending : ending_) abandoned->push_back(ending.output);
+    for (const Destination& ending : ending_) {
+        tell_log_trouble("%s took the last records too slowly: some may be lost", ending.name.c_str());
+        abandoned->push_back(ending.output);
+    }
     ending_.clear();
 }
 

@@ -1,8 +1,5 @@
 #include "logging/log_server.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 #include <cstdint>
 #include <cstdio>
 #include <string>
@@ -10,11 +7,11 @@
 
 #include "foundation/containers/g_ptr.h"
 #include "foundation/text/gprintf.h"
-#include "foundation/threads/broken_pipe.h"
 #include "foundation/threads/handle_table.h"
 #include "foundation/version.h"
 #include "logging/log_engine.h"
 #include "logging/outputs/log_file.h"
+#include "logging/printing.h"
 
 using namespace quorvane;
 
@@ -45,15 +42,6 @@ TLogServer* find_log(TLogServerHandle handle) {
         keep_log(handle, is_known ? static_cast<TLogServer*>(found) : nullptr);
     }
     return last_log && last_log->is_open() ? last_log : nullptr;
-}
-
-// Standard output may be a pipe. While it is full, a few lines wait in the buffer and hold up nobody. When
-// its reader has ended, the text is lost here and doesn't meet the broken pipe at the end of the program.
-void print_without_log(const std::string& text) {
-    const BrokenPipeIsAnError whoever_reads_it_may_end;
-    std::fputs(text.c_str(), stdout);
-    pollfd output{STDOUT_FILENO, POLLOUT, 0};
-    if (poll(&output, 1, 0) > 0) std::fflush(stdout);
 }
 
 }  // namespace
@@ -140,7 +128,7 @@ bool CGLogServer::wants(int priority) const {
 long CGLogServer::printfV(const char* format, va_list args) {
     while (TLogServer* const log = find_log(log_))
         if (log->print(format, args)) return 0;
-    print_without_log(format_text(format, args));
+    print_lines(stdout, format_text(format, args), 0);
     return 0;
 }
 
@@ -151,7 +139,7 @@ long CGLogServer::message_dataV(int id, int length, const void* data, int dataFo
     if (const LogEvent* const event = LogCatalogue::built_in().find(id))
         text += ": " + format_text(event->format.c_str(), args);
     log_blank_controls(text.data(), text.size());
-    print_without_log(text + '\n');
+    print_lines(stdout, text + '\n', 0);
     return 0;
 }
 long CGLogServer::messageV(int id, va_list args) {

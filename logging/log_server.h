@@ -56,7 +56,8 @@ public:
     // wants.
     bool wants(int priority) const;
 
-    // Without an open log these print to standard output, of a program's own events only the number.
+    // Without an open log these print to standard output, of a program's own events only the number. What
+    // nobody reads there is lost, as it would hold up the program's end.
     virtual long printfV(const char* format, va_list args);
     virtual long printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
     virtual long messageV(int id, va_list args);

@@ -1,6 +1,7 @@
 #include "logging/log_server.h"
 
 #include <gtest/gtest.h>
+#include <stdio_ext.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -209,9 +210,16 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
     log.configure(Application({{"standard", "stdout," + folder.path + "a"}}).object, nullptr);
     constexpr int records = 5000;
     for (int i = 0; i < records; i++) log.message(5060);
+    testing::internal::CaptureStderr();
     log.disconnect();
+    const std::string told = testing::internal::GetCapturedStderr();
     const std::string text = folder.text();
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), records);
+
+    const bool is_free = ftrylockfile(stdout) == 0;
+    if (is_free) funlockfile(stdout);
+    if (is_free) log.message(5060);
+    const bool may_exit = is_free && __fpending(stdout) == 0;
 
     char part[4096];
     for (auto left = records; left > 0;) {
@@ -219,6 +227,8 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
         ASSERT_GT(size, 0);
         left -= std::count(part, part + size, '\n');
     }
+    EXPECT_TRUE(may_exit);
+    EXPECT_NE(told.find("stdout took the last records too slowly"), told.npos) << told;
     for (const int end : unread) close(end);
 }
 

@@ -1,15 +1,12 @@
 #include "logging/trouble.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
 #include <string>
 
 #include "foundation/files/clock.h"
-#include "foundation/threads/broken_pipe.h"
+#include "logging/printing.h"
 
 namespace quorvane {
 
@@ -23,11 +20,7 @@ void tell_log_trouble(const char* format, ...) {
     va_start(args, format);
     vsnprintf(text, sizeof text, format, args);
     va_end(args);
-    const std::string line = std::string(date) + " log: " + text + '\n';
-    const BrokenPipeIsAnError whoever_reads_it_may_end;
-    pollfd output{STDERR_FILENO, POLLOUT, 0};  // nobody may read it
-    if (poll(&output, 1, 0) <= 0 || !(output.revents & POLLOUT)) return;
-    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());
+    print_lines(stderr, std::string(date) + " log: " + text + '\n', 0);
 }
 
 }  // namespace quorvane

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "logging/printing.h"
+
 namespace quorvane {
 
 void Console::write(const TLogMessage& record) {
@@ -14,8 +16,7 @@ void Console::flush() {
     std::string text;  // after a loss perhaps behind half a line
     if (lost_ > 0) text = "\n" + std::to_string(lost_) + " records were lost here\n";
     text += std::exchange(waiting_, {});
-    const bool written =
-        std::fwrite(text.data(), 1, text.size(), stream_) == text.size() && std::fflush(stream_) == 0;
+    const bool written = print_lines(stream_, text, -1);
     const size_t records = std::exchange(records_, 0);
     lost_ = written ? 0 : lost_ + records;
 }

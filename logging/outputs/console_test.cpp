@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "foundation/threads/broken_pipe.h"
 #include "logging/testing.h"
 
 using namespace quorvane;
@@ -19,7 +18,6 @@ TEST(Console, GoesOnForTheNextReaderOfItsPipe) {
     FILE* const stream = fdopen(ends[1], "w");
     close(ends[0]);
     {
-        const BrokenPipeIsAnError nobody_reads_it;
         Console console(stream, {});
         console.write(log_record("lost"));
         console.flush();
@@ -30,6 +28,27 @@ TEST(Console, GoesOnForTheNextReaderOfItsPipe) {
     EXPECT_GT(read(ends[0], text, sizeof text - 1), 0);
     EXPECT_THAT(text, testing::MatchesRegex("\n1 records were lost here\n.* standard 05060 read\n"));
     fclose(stream);
+    close(ends[0]);
+}
+
+// Of this pipe, one read gives what one write put there: between two, lines of other processes may come.
+TEST(Console, LeavesTheLinesOfOthersWhole) {
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_DIRECT), 0);
+    FILE* const stream = fdopen(ends[1], "w");
+    std::fputs("printed before\n", stream);
+    constexpr int records = 300;
+    {
+        Console console(stream, {});
+        for (int i = 0; i < records; i++) console.write(log_record());
+    }
+    fclose(stream);
+    std::string all;
+    char piece[8192];
+    for (ssize_t size; (size = read(ends[0], piece, sizeof piece)) > 0; all.append(piece, size))
+        EXPECT_EQ(piece[size - 1], '\n');
+    EXPECT_TRUE(all.starts_with("printed before\n"));
+    EXPECT_EQ(std::count(all.begin(), all.end(), '\n'), records + 1);
     close(ends[0]);
 }
 

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "foundation/containers/spool_file.h"
-#include "foundation/threads/broken_pipe.h"
 
 namespace quorvane {
 
@@ -54,7 +53,6 @@ void LineOutput::wake() {
 
 void LineOutput::run(const std::shared_future<void>& begin) {
     pthread_setname_np(pthread_self(), "log");
-    const BrokenPipeIsAnError whoever_reads_it_may_end;
     if (begin.valid()) begin.wait();
     writer_->begin();
     constexpr auto never = steady_clock::time_point::max();
