@@ -291,6 +291,9 @@ QVServerPair::~QVServerPair() = default;
 bool QVServerPair::is_registered() const {
     return cluster_->registered_member() != nullptr;
 }
+bool QVServerPair::is_connecting() const {
+    return cluster_->get_state() == GSTL_CSTATE_PENDING;
+}
 int QVServerPair::send(const _TQVMessage* form) {
     Cluster::Member* hub = cluster_->registered_member();
     return hub ? hub->send(form) : -1;

@@ -48,6 +48,7 @@ public:
     ~QVServerPair();  // gives the connection up
 
     bool is_registered() const;         // a hub has confirmed this client
+    bool is_connecting() const;         // one is being tried
     int send(const _TQVMessage* form);  // 0, or -1 while no hub has
     size_t unsent() const;              // bytes that wait for the network
     // Messages, as OnLoss() would tell. The hub is asked about ten times a second; `ask`: now, too.

@@ -20,7 +20,9 @@ using std::chrono::steady_clock;
 // when another hub has got them.
 constexpr size_t most_unread = 256 << 10;
 constexpr uint64_t most_on_disk = 1 << 30;  // bytes
+// When the log ends: for the files, and before that for a hub that is just being tried.
 constexpr auto time_to_spool = std::chrono::milliseconds(500);
+constexpr auto time_to_connect = std::chrono::milliseconds(500);
 constexpr int tick_time = 1000;  // milliseconds
 constexpr int soon = 10;         // milliseconds
 // After the loss of a hub, for subscribers to come to the next one, also over TLS. What waits meanwhile is
@@ -88,12 +90,12 @@ void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hub
 }
 
 void NetworkOutput::end() {
-    loop_.post(
-        [this, send_until = end_deadline() - time_to_spool] {  // also when a former one still has its time
-            is_ending_ = true;
-            send_until_ = std::min(send_until_, send_until);
-            work();
-        });
+    // The time also runs while a former one still has its own.
+    loop_.post([this, now = steady_clock::now(), send_until = end_deadline() - time_to_spool] {
+        if (!std::exchange(is_ending_, true)) connect_until_ = now + time_to_connect;
+        send_until_ = std::min(send_until_, send_until);
+        work();
+    });
 }
 
 // ---- sending ----------------------------------------------------------------------------------------------
@@ -140,7 +142,8 @@ void NetworkOutput::work() {
     if (can_spool_ && (waiting_.size() >= WaitingRecords::many || !newest_.empty())) spool();
 
     const bool is_done = block_.empty() && files_->list().empty() && newest_.empty() && waiting_.size() == 0;
-    const bool may_leave = !hub_->is_registered() || now >= send_until_;
+    const bool may_answer = hub_->is_registered() || (hub_->is_connecting() && now < connect_until_);
+    const bool may_leave = !may_answer || now >= send_until_;
     if (is_ending_ && (is_done || may_leave))
         finish();
     else if (next_hubs_ && may_leave)

@@ -74,6 +74,7 @@ private:
     bool is_confirmed_ = false;  // by the hub; one that is the backup has never done so
     std::chrono::steady_clock::time_point send_from_{};
     std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
+    std::chrono::steady_clock::time_point connect_until_{};  // when the log ends
     Timer tick_;
     Timer soon_;
     Loop loop_;

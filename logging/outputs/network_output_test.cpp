@@ -115,6 +115,21 @@ TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
     expect(hub, 1, 60);
 }
 
+TEST_F(NetworkRecords, OfAShortJobReachTheHubAndNotTheDisk) {
+    StandInHub hub;
+    const auto job = [&] {
+        auto log = output(hub.port());
+        write(*log, 1, 1);
+        log->end();
+        hub.admit();
+        while (!hub.read().empty()) {
+        }
+        log = nullptr;
+        return folder.files().empty();
+    };
+    EXPECT_TRUE(job() || job()) << "the machine may stand still for the half second that a connection has";
+}
+
 TEST_F(NetworkRecords, ThatASilentHubDoesNotReadGoToTheNext) {
     constexpr int records = 7000;  // more than the system has room for
     for (const bool of_an_earlier_run : {false, true}) {
