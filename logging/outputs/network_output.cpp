@@ -65,6 +65,10 @@ NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* 
             can_spool_ = true;
             work();
         });
+        look_ = loop_.every(6 * retry_time_, [this] {  // a minute
+            // Gives the name free: the next claim also finds what others have left.
+            if (files_->list().empty()) files_.emplace(std::string(files_->name()));
+        });
     });
 }
 
@@ -181,7 +185,7 @@ void NetworkOutput::see_what_left(size_t unsent) {
 // Makes sure that there is something to send, if there is.
 bool NetworkOutput::take_block() {
     if (!block_.empty()) {  // the hub has still to read some of it
-        if (block_file_ || !newest_.empty()) return false;
+        if (!files_->list().empty() || !newest_.empty()) return false;
         if (soon_.is_running()) return false;  // a hundred at once cost the hub little more than one
         if (left_ > block_.size() / 2) {
             block_.erase(0, left_);
@@ -265,13 +269,24 @@ void NetworkOutput::spool() {
     }
 }
 
+// Another process of this application may have the name, for as long as it runs. Then the files are called
+// NAME~1-... or so: whoever claims NAME next finds them.
+bool NetworkOutput::move_files() {
+    bool is_moved = files_->move(spool_);
+    for (int i = 1; !is_moved && errno == EWOULDBLOCK; i++)
+        is_moved = files_->move(spool_ + '~' + std::to_string(i));
+    return is_moved;
+}
+
 void NetworkOutput::use_folder() {
-    if (!files_->move(spool_))
+    if (!move_files())
         tell_log_trouble("records for the hub go on waiting in %s-*, as %s-* can't be used: %s",
                          files_->name().c_str(), spool_.c_str(), strerror(errno));
 }
 
 const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
+    make_folder_of(files_->name());
+    if (!files_->claim() && errno == EWOULDBLOCK) move_files();
     if (files_->size() + records.size() > most_on_disk) {
         size_t sent = 0;  // of the oldest file
         if (block_file_) {
@@ -286,8 +301,7 @@ const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
     const SpoolFile* file = files_->add(records, left);
     const int error = file ? 0 : errno;
     if (error && error != spool_error_)
-        tell_log_trouble("records for the hub can't be written to disk: %s",
-                         error == EWOULDBLOCK ? "another process has their files" : strerror(error));
+        tell_log_trouble("records for the hub can't be written to disk: %s", strerror(error));
     spool_error_ = error;
     can_spool_ = file;
     return file;
@@ -296,13 +310,12 @@ const SpoolFile* NetworkOutput::store(std::string_view records, size_t left) {
 void NetworkOutput::finish() {
     hub_.reset();
     spool();
-    if (files_->name() != spool_ && !files_->list().empty()) use_folder();
+    if (!files_->name().starts_with(spool_) && !files_->list().empty()) use_folder();
     const std::string_view unsaved = block_file_ ? "" : std::string_view(block_).substr(left_);
     if (const size_t lost = lost_on_disk_ + count_spool_records(unsaved) + count_spool_records(newest_) +
                             count_spool_records(waiting_.take()))
         tell_log_trouble("%zu records for the hub are lost", lost);
-    tick_.stop();
-    soon_.stop();
+    for (Timer* each : {&tick_, &look_, &soon_}) each->stop();
     files_.reset();
     end_.set_value();
 }

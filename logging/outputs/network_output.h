@@ -36,6 +36,7 @@ private:
     void follow(std::shared_ptr<const TLogCluster> hubs);
     void connect();
     void use_folder();
+    bool move_files();
     void OnMessage(_TQVMessage* form) override;
     void OnLoss(size_t unsent) override;  // those are sent again
     void work();           // sends what the hub takes, and moves to disk what is too much for memory
@@ -76,6 +77,7 @@ private:
     std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
     std::chrono::steady_clock::time_point connect_until_{};  // when the log ends
     Timer tick_;
+    Timer look_;  // for the files of others
     Timer soon_;
     Loop loop_;
 };

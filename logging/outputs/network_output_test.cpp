@@ -59,6 +59,7 @@ protected:
         for (int id = first; id <= last; id++) ASSERT_EQ(next_event(hub), id);
     }
 
+    static constexpr int nobody = 1;  // a port on which no hub listens
     const TestFolder folder;
     TLogOptions options;
 };
@@ -128,6 +129,36 @@ TEST_F(NetworkRecords, OfAShortJobReachTheHubAndNotTheDisk) {
         return folder.files().empty();
     };
     EXPECT_TRUE(job() || job()) << "the machine may stand still for the half second that a connection has";
+}
+
+TEST_F(NetworkRecords, OfSeveralProcessesAreSentByTheOneThatStays) {
+    const auto log = output(nobody);
+    ASSERT_TRUE(wait_until([&] { return !folder.files().empty(); })) << "it has the name of the files";
+    write(*log, 1, 20);
+    {
+        const auto second = output(nobody), third = output(nobody);
+        write(*second, 21, 40);
+        write(*third, 21, 40);
+    }
+    StandInHub hub;
+    log->configure(options, hub_at(hub.port()).get());
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 20);
+    expect(hub, 21, 40);
+    expect(hub, 21, 40);
+}
+
+TEST_F(NetworkRecords, WaitAlsoWhenTheirFolderWasRemoved) {
+    {
+        const auto log = output(nobody);
+        ASSERT_TRUE(wait_until([&] { return !folder.files().empty(); }));
+        std::filesystem::remove_all(folder.path);
+        write(*log, 1, 20);
+    }
+    StandInHub hub;
+    const auto log = output(hub.port());
+    ASSERT_TRUE(hub.admit());
+    expect(hub, 1, 20);
 }
 
 TEST_F(NetworkRecords, ThatASilentHubDoesNotReadGoToTheNext) {
