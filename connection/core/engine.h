@@ -70,6 +70,7 @@ public:
     // ---- calling the application (callbacks.cpp) ----
     // Now, or when it may hear of it. `of_application`: it made the event itself.
     int deliver(ConnectionPort& port, CONN_EVENT event, bool of_application = false);
+    bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application = false) const;
     void forget(ConnectionPort& port);                   // what waits to be told of it
     void wait_for_callback(const ConnectionPort& port);  // which was silenced: nothing follows it
     bool has_network_thread() const { return networked_; }
@@ -123,7 +124,6 @@ private:
     static void fail(ConnectionPort& port, int result, int error);
 
     // callbacks.cpp
-    bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const;
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
     bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
     void tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy);

@@ -15,6 +15,7 @@
 #include "connection/core/engine.h"
 #include "connection/options.h"
 #include "connection/testing/application.h"
+#include "connection/transport/fd_port.h"
 #include "foundation/testing.h"
 
 static std::atomic<bool> dns_is_silent = false, dns_was_asked = false;
@@ -625,6 +626,38 @@ TEST_F(OneInstance, TellsItsOwnAndTheApplicationsEventsApart) {
     event.event = CONN_EVENT_TIMER;
     EXPECT_EQ(ConnDispatchEvent(accepted, &event), CONN_SUCCESS);
     EXPECT_EQ(story, "own message own ");
+}
+
+TEST_F(OneInstance, AnswersWhoClosesHisHalfWhileACallbackRuns) {
+    static std::function<void()> work;
+    static CONN_HANDLE* accepted;
+    static int answered;
+    accepted = nullptr;
+    answered = -1;
+    const auto peer = Peer::connected(port_of(serve(raw, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
+        if (event->event == CONN_EVENT_TIMER) work();
+        if (event->event == CONN_EVENT_INPUT) answered = ConnWrite(event->handle, "y", 1, nullptr);
+        return 0;
+    })));
+    ASSERT_TRUE(poll_until([] { return accepted != nullptr; }));
+    work = [&] {
+        auto other = threads(1, [&](int) {
+            peer->write("x");
+            shutdown(peer->fd(), SHUT_WR);
+            EXPECT_TRUE(poll_until([] {  // all of that has been seen
+                const quorvane::Locked hold(quorvane::ConnLibInstance()->lock);
+                const auto& transport = quorvane::ConnLibInstance()->find(accepted)->transport();
+                return transport.is_paused(quorvane::FDPort::UNTOLD) ||
+                       transport.GetState() == PORT_STATE_ERROR;
+            }));
+        });
+        join(other);
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(accepted, &event), CONN_SUCCESS);
+    EXPECT_EQ(answered, CONN_SUCCESS);
 }
 
 // Which another thread may read before the callback for event 2 has chosen.

@@ -133,8 +133,9 @@ bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
     if (scan) scan->worked_on(scan->includes(port->handle) ? port->handle : port->record.parent_socket);
     if (!port->closed()) next.descriptor.reset();  // which the application may close now
     if (next.is_end) {
+        PORT_SCAN_ARGS none;
         port->transport().resume_input(FDPort::UNTOLD);
-        handle(*port, READABLE | BROKEN, *scan);
+        handle(*port, READABLE | BROKEN, scan ? *scan : none);
     } else if (!outdated(next.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, next.event, next.messages);

@@ -446,6 +446,7 @@ const Story stories[] = {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
          a.react = [&](CONN_EVENT& event) {
              if (event.event == CONN_EVENT_REQUEST) a.tell(ConnWrite(event.handle, "y", 1, nullptr));
+             if (event.event == CONN_EVENT_EXCEPTION) ConnClose(event.handle, 0);
          };
          const auto peer = a.come_to(server);
          a.poll_to("s1");

@@ -346,7 +346,9 @@ void FDTCPPort::read(int events) {
     }
     const int error = size < 0 ? errno : std::exchange(read_error_, 0);
     if (error == EINTR || (error == EAGAIN && !(events & BROKEN))) return;
-    if (GetState() == PORT_STATE_CONNECTED && lib().on_network_thread()) {
+    CONN_EVENT end{};
+    end.event = CONN_EVENT_INPUT;
+    if (GetState() == PORT_STATE_CONNECTED && lib().has_to_wait(connection(), end)) {
         if (error != EAGAIN) read_error_ = error;
         pause_input(UNTOLD);
         connection().HandleEvent(CONN_EVENT_INPUT, nullptr, 0, nullptr);
@@ -356,6 +358,9 @@ void FDTCPPort::read(int events) {
         pause_input(ENDED);
         return;
     }
+    // The answers to what came before leave first: who hears of the end may close the connection at once.
+    if (error == 0 && listed_) write_output();
+    if (!in_use()) return;
     if (traced(CONN_TRACE_WRITE))
         conn_printf("recv() returned %d, fd=%d, error %d\n", static_cast<int>(size), fd(), error);
     if (write_error_)
