@@ -426,20 +426,26 @@ const Story stories[] = {
 
     {"AnAnswerIsStillThereWhenItsPeerHasLeft",
      [](Teller& a) {
+         constexpr int hour = 3'600'000;
          const auto listens = Peer::listening();
          conn_queue queue{};
          const auto failed = [](int fd) { return conn_close(fd); };
-         const int client = conn_connect_to_server("127.0.0.1", listens->port(), failed, &queue);
-         const auto peer = listens->accepted();
-         peer->write(frame("x"));
-         peer->leave();
-         a.let_wait(2);
-         a.tell(conn_scan_input(client, 3600));
-         a.tell(next_request(&queue) ? "message" : "nothing");
-         a.tell(conn_scan_input(client, 3600));
-         a.tell(conn_scan_input(client, 3600));
+         const std::pair<conn_queue*, int> ways[] = {{&queue, CONN_POLL_CONNECTION},
+                                                     {nullptr, CONN_POLL_ALL}};
+         for (const auto& [given, mode] : ways) {
+             const int client = conn_connect_to_server("127.0.0.1", listens->port(), failed, given);
+             const auto peer = listens->accepted();
+             peer->write(frame("x"));
+             peer->leave();
+             a.let_wait(2);
+             a.tell(conn_scan_socket_msec(client, hour, mode));
+             const connection* record = conn_find_no_lock(client);
+             a.tell(record && next_request(record->conn_input_queue) ? "message" : "nothing");
+             a.tell(conn_scan_socket_msec(client, hour, mode));
+             a.tell(conn_scan_socket_msec(client, hour, mode));
+         }
      },
-     "1 message 0 -1"},
+     "1 message 0 -1 1 message 0 -1"},
 
     {"WhoHasClosedHisHalfGetsHisAnswer",
      [](Teller& a) {
