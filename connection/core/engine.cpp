@@ -196,11 +196,10 @@ int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     now = g_clock64();
     resume_senders();
     const bool with_timers = scan.mode & CONN_POLL_TIMERS;
-    if (!scan.looks_at_one()) {
-        if (!networked_) tell_what_waits(scan, busy);  // which another thread has left for this one
-        write_outputs();
-        if (scan.nRequests) return CONN_SUCCESS;
-    }
+    // Which another thread has left for this one.
+    if (!networked_ && !scan.looks_at_one()) tell_what_waits(scan, busy);
+    write_outputs();
+    if (scan.nRequests) return CONN_SUCCESS;
     if (leaving_) return CONN_ERROR_ABORTED;
     if (!poller_) {
         conn_error_line("Connection library initialization error, no queue\n");
@@ -220,7 +219,7 @@ int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
         busy |= timers.run() > 0;
         if (!busy && !leaving_) busy = timers.run_background();
     }
-    if (!scan.looks_at_one()) write_outputs();
+    write_outputs();
     if (result >= CONN_ERROR_INIT) return result;
     return leaving_ ? CONN_ERROR_ABORTED : CONN_SUCCESS;
 }

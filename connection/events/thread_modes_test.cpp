@@ -631,10 +631,16 @@ const Story stories[] = {
          a.poll_to("s1");
          constexpr int look = CONN_POLL_CONNECTION | CONN_POLL_LOOK;
          a.tell(ConnPollConnection(a.last, look, 1, nullptr));
-         peer->write("x");
-         a.tell(ConnPollConnection(a.last, look, 3'600'000, nullptr));
-         a.tell(ConnPollConnection(a.last, look, 3'600'000, nullptr));
+         ConnWrite(a.last, "?", 1, nullptr);
+         std::thread answers([&] {
+             char question;
+             EXPECT_EQ(recv(peer->fd(), &question, 1, 0), 1);
+             peer->write("x");
+         });
+         a.tell(ConnPollConnection(a.last, look, 30'000, nullptr));
+         a.tell(ConnPollConnection(a.last, look, 30'000, nullptr));
          a.poll_to("=x");
+         answers.join();
      },
      "s0 s1 5 0 0 s3=x"},
 
