@@ -123,6 +123,15 @@ void ConnLib::wake_all() {
     lock.notify();
 }
 
+// While another thread still waits for a descriptor that was closed, the system keeps its port taken.
+void ConnLib::let_sleepers_notice() {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto step = std::chrono::milliseconds(1);
+    const auto end = Clock::now() + 100 * step;
+    while (poller_ && !poller_->notices_changes() && sleepers_.are_waking() && Clock::now() < end)
+        lock.wait_until(Clock::now() + step);
+}
+
 void ConnLib::Print() {
     int number = 0;
     for (const Slot& each : table_)

@@ -16,6 +16,7 @@ public:
     bool open();                    // without this, nobody can be woken up
     int fd() const { return fd_; }  // to be waited for, too: readable while somebody has to wake up. -1: none
     void wake();
+    bool are_waking() const { return asleep_ > 0; }  // some haven't noticed yet
 
     // The calling thread is one, for its own lifetime.
     class Sleeper {

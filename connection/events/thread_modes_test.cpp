@@ -477,6 +477,27 @@ const Story stories[] = {
      },
      "s0 s1 0 s0 s1 0 in the set"},
 
+    {"AClosedServersPortIsFreeAtOnce",
+     [](Teller& a) {
+         int taken = 0;
+         for (const int protocol : {CONN_PROTO_TCP, CONN_PROTO_UDP}) {
+             CONN_HANDLE* server = a.serve(protocol, "s");
+             CONN_CREATE info{};
+             info.protoid = protocol;
+             CONN_ADDRESS same;
+             ConnInitPortAddress(&same, Teller::port_of(server));
+             for (int round = 0; round < 50; ++round) {
+                 ConnClose(server, 0);
+                 taken += ConnCreateServer(&info, ConnDefaultEventProc, &same, 100, &server) != CONN_SUCCESS;
+                 int state = 0;
+                 ConnIoCtl(server, PORT_GET_STATE, &state, sizeof state);
+                 taken += protocol == CONN_PROTO_TCP && state != PORT_STATE_LISTEN;
+             }
+         }
+         a.tell(taken);
+     },
+     "0"},
+
     {"TimersHaveTheirTurnWhileMessagesKeepComing",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
