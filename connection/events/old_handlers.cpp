@@ -37,9 +37,9 @@ int quorvane::OldConnectionEventProc(CONN_EVENT* event) {
             break;
         case CONN_EVENT_REQUEST:
             call_if_set(record->conn_input_handler, fd);
-            // Which may have closed the connection, and so cleared its record.
-            if (!conn_queue_is_empty(record->conn_input_queue))
-                call_if_set(record->conn_request_handler, record->conn_input_queue);
+            // Which may have closed the connection, and so cleared its record. Another thread still may.
+            if (conn_queue* const queue = record->conn_input_queue; !conn_queue_is_empty(queue))
+                call_if_set(record->conn_request_handler, queue);
             break;
         case CONN_EVENT_EXCEPTION:
             if (!call_if_set(record->conn_exception_handler, fd)) call_if_set(record->conn_input_handler, fd);

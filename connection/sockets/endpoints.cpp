@@ -2,6 +2,7 @@
 // old handlers travel in their init_ex.
 #include <sys/un.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -26,11 +27,9 @@ struct FreeList {
 };
 using OwnedList = std::unique_ptr<XKVList, FreeList>;
 
-// The default protocol parameters serve one connect.
+// The default protocol parameters serve one connect, of whichever thread.
 OwnedList take_default_proto_params() {
-    OwnedList params(conn_get_default_proto_params());
-    conn_clr_default_proto_params();
-    return params;
+    return OwnedList(std::atomic_ref(conn_default_proto_params).exchange(nullptr));
 }
 
 // One record holds the handlers of both kinds of connection; what they return is not looked at.
