@@ -464,6 +464,26 @@ const Story stories[] = {
      },
      "s0 s1 s4=x 0 s8"},
 
+    {"WhoHasClosedHisHalfGetsALongAnswer",
+     [](Teller& a) {
+         const std::string answer(30'000'000, 'y');
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event == CONN_EVENT_INPUT)
+                 ConnWrite(event.handle, answer.data(), answer.size(), nullptr);
+             if (event.event == CONN_EVENT_EXCEPTION) a.tell(ConnClose(event.handle, 1));
+         };
+         const auto peer = a.come_to(server);
+         peer->write("x");
+         shutdown(peer->fd(), SHUT_WR);
+         a.poll_to("2");
+         size_t got = 0;
+         poll_until([&] { return (got += peer->read(1'000'000)) == answer.size(); });
+         EXPECT_EQ(got, answer.size());
+         a.poll_to("10");
+     },
+     "s0 s1 s3=x s8 2 s10"},
+
     {"APollOfAServerTellsWhoHasCome",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
@@ -577,6 +597,21 @@ const Story stories[] = {
          ConnSleep(105);
          conn_process_timers(nullptr);
          a.tell(beats < 10 ? "some" : "all");
+         ConnDeleteTimer(&timer);
+     },
+     "some"},
+
+    {"ATimerThatTakesLongerThanItsPeriodLeavesTimeToOthers",
+     [](Teller& a) {
+         static int beats;
+         beats = 0;
+         CONN_CREATE info{};
+         info.flags = CONN_TIMER_FIXED_RATE;
+         CONN_HTIMER* timer = nullptr;
+         const auto beat = [](CONN_EVENT*) { return ++beats, ConnSleep(5); };
+         ConnCreateTimer(&info, beat, 1, &timer);
+         ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+         a.tell(beats > 0 && beats < 100 ? "some" : "none or all");
          ConnDeleteTimer(&timer);
      },
      "some"},

@@ -10,7 +10,8 @@ namespace quorvane {
 
 namespace {
 
-constexpr int background_id = 0x100000;  // of every one: no timer of the queue has it
+constexpr int longest_catching_up = 500;  // milliseconds; a procedure may take longer than its period
+constexpr int background_id = 0x100000;   // of every one: no timer of the queue has it
 
 }  // namespace
 
@@ -77,10 +78,11 @@ InstanceTimers::Running* InstanceTimers::runs_elsewhere(int id) {
 }
 
 int InstanceTimers::run_due(ConnTimerQueue& queue) {
-    constexpr int most = 1000;  // then the connections get their turn
+    constexpr int most = 1000, most_time = 20;  // then the connections get their turn
     const int64_t begin = g_clock64();
     int ran = 0;
-    for (int before = -1; before != ran && ran < most && !lib_.is_ending();) {
+    for (int before = -1;
+         before != ran && ran < most && g_clock64() - begin <= most_time && !lib_.is_ending();) {
         before = ran;
         const int64_t due = g_clock64();
         const uint64_t armed = queue.armed();  // what a procedure arms waits for the next round
@@ -117,11 +119,12 @@ void InstanceTimers::run(ConnTimerQueue::Expired& timer) {
         const auto mine =
             running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), waited_for});
         lib_.callback_waits.entered();
+        const int64_t end = g_clock64() + longest_catching_up;
         do {
             CONN_EVENT event = timer.event;
             const Unlocked gap(lib_.lock);
             timer.proc(&event);
-        } while (mine->missed-- > 0 && !lib_.is_ending());
+        } while (mine->missed-- > 0 && g_clock64() < end && !lib_.is_ending());
         running_.erase(mine);
         lib_.callback_waits.left();
     }

@@ -102,10 +102,12 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
 int FDPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("ioport::close(%d,%d,%d)\n", fd(), flags, 0);
     if (state_ >= PORT_STATE_CLOSING) return conn_traced("VerifyRequest(PORT_CLOSE)", CONN_ERROR_STATE);
-    const bool connected = state_ == PORT_STATE_CONNECTED;
+    const bool has_failed = state_ == PORT_STATE_ERROR;
+    // Who has said all may still read.
+    patient_ = flags && (state_ == PORT_STATE_CONNECTED || (has_failed && is_paused(ENDED)));
     state_ = PORT_STATE_CLOSING;
-    patient_ = connected && flags;
     if (patient_ && holds_output()) {
+        if (has_failed) output_waits();
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
         if (flags & 2 || is_paused(AT_MARK)) pause_input(ENDED);

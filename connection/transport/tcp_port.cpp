@@ -120,9 +120,9 @@ private:
     bool blocking_ = false;            // connected so: a write returns when its bytes have left
     int64_t writes_begun_ = 0;         // such calls so far
     int64_t writes_done_ = 0;
-    int write_error_ = 0;              // told once the input has been read to its end
-    int read_error_ = 0;               // found while the input waited; the system tells it only once
-    bool starved_ = false;             // can't accept; told once
+    int write_error_ = 0;   // told once the input has been read to its end
+    int read_error_ = 0;    // found while the input waited; the system tells it only once
+    bool starved_ = false;  // can't accept; told once
     PortTimer accept_timer_;
 };
 
@@ -354,10 +354,8 @@ void FDTCPPort::read(int events) {
         connection().HandleEvent(CONN_EVENT_INPUT, nullptr, 0, nullptr);
         return;
     }
-    if (error == 0 && closing() && holds_output()) {  // the peer has said all, and may still read
-        pause_input(ENDED);
-        return;
-    }
+    if (error == 0) pause_input(ENDED);  // the peer may still read
+    if (error == 0 && closing() && holds_output()) return;
     // The answers to what came before leave first: who hears of the end may close the connection at once.
     if (error == 0 && listed_) write_output();
     if (!in_use()) return;
@@ -525,8 +523,9 @@ void FDTCPPort::wait_for_system() {
     output_waits();
 }
 
-// Writes of several threads leave in the order of their calls: no message ends up inside another, and what TLS
-// has protected can't be read in any other. Each has the whole time limit, so that a slow peer gets them all.
+// Writes of several threads leave in the order of their calls: no message ends up inside another, and what
+// TLS has protected can't be read in any other. Each has the whole time limit, so that a slow peer gets them
+// all.
 int FDTCPPort::send_blocking(const _CBUFFER* buffers, int count) {
     const auto time_limit = std::chrono::seconds(conn_get_max_timeout());
     const int64_t before = writes_begun_++;
