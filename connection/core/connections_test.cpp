@@ -482,6 +482,24 @@ TEST_P(Connections, ClientsWithoutAMessageLeaveTimeToOthers) {
     EXPECT_TRUE(poll_until([&] { return messages == 5; }));
 }
 
+TEST_P(Connections, AllHasLeftWhenTheApplicationHearsSo) {
+    const auto peer = peer_of_server();
+    int told_early = 0;
+    react = [&](CONN_EVENT& event) {
+        int left = 0;
+        ConnIoCtl(event.handle, PORT_GET_OUTPUT_SIZE, &left, sizeof left);
+        told_early += event.event == CONN_EVENT_OUTPUT_EMPTY && left;
+    };
+    ConnWrite(accepted, "x", 1, nullptr);
+    // There the event waits for the next poll.
+    for (Patience patience(30'000); GetParam().mode == CONN_NETWORK_THREAD && !peer->read(1); ConnSleep(1))
+        ASSERT_FALSE(patience.is_over());
+    const std::string more_than_fits(20'000'000, 'x');
+    ConnWrite(accepted, more_than_fits.data(), more_than_fits.size(), nullptr);
+    for (int i = 0; i < 5; ++i) ConnPoll(CONN_POLL_ALL, 1, nullptr);
+    EXPECT_EQ(told_early, 0);
+}
+
 TEST_P(Connections, ABusyPortIsTakenOnceItIsFree) {
     conn_set_rebind_timeout(1);
     const auto occupant = Peer::listening_apart();

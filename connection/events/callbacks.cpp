@@ -41,8 +41,9 @@ void note_exception(const CONN_EVENT& event) {
     }
 }
 
-// Meanwhile the application has read what a wrapped descriptor had.
+// Meanwhile the application, on another thread, has written more, or read what a wrapped descriptor had.
 bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
+    if (event.event == CONN_EVENT_OUTPUT_EMPTY) return port.transport().output_size() > 0;
     return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
            _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;
 }
@@ -53,10 +54,11 @@ int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application
     if (port.silent() && event.event != CONN_EVENT_CLOSED) return CONN_ERROR_INIT;
     conn_queue messages{};
     if (event.event == CONN_EVENT_REQUEST && !of_application) messages = port.take_arrived();
-    if (!has_to_wait(port, event, of_application))
+    if (has_to_wait(port, event, of_application)) {
+        if (untold.add(port, event, messages, of_application)) wake_application();
+    } else if (of_application || !outdated(event, port)) {
         call(port, event, messages);
-    else if (untold.add(port, event, messages, of_application))
-        wake_application();
+    }
     return CONN_SUCCESS;
 }
 
@@ -136,7 +138,7 @@ bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
         PORT_SCAN_ARGS none;
         port->transport().resume_input(FDPort::UNTOLD);
         handle(*port, READABLE | BROKEN, scan ? *scan : none);
-    } else if (!outdated(next.event, *port)) {
+    } else if (next.follows_callback || !outdated(next.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, next.event, next.messages);
         port->scan = outer;
