@@ -223,6 +223,42 @@ TEST_P(Tls, SeveralThreadsWriteOnABlockingConnection) {
     EXPECT_EQ(std::count(peer.said().begin(), peer.said().end(), '~'), all);
 }
 
+TEST_P(Tls, NobodyIsInTheCallbackOfWhoWasRefused) {
+    if (GetParam() == CONN_SINGLE_THREADED) return;
+    Program peer("openssl s_server -4 -accept 0 -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    use("tls=1;trusted-ca=other.pem");
+    static std::atomic<bool> is_connecting;
+    static std::atomic<int> late;
+    late = 0;
+    CONN_INSTANCE* instance;
+    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    std::vector<std::thread> pollers;
+    for (int i = 0; i < 3; ++i)
+        pollers.emplace_back([&] {
+            EXPECT_EQ(ConnStartup(0, CONN_JOIN, instance), CONN_SUCCESS);
+            while (ConnPoll(CONN_POLL_ALL, 100, nullptr) < CONN_ERROR_INIT) {
+            }
+        });
+    const CONN_CREATE how = info();
+    CONN_ADDRESS to;
+    ConnInitHostPortAddress(&to, "127.0.0.1", port);
+    for (int round = 0; round < 30; ++round) {
+        is_connecting = true;
+        CONN_HANDLE* client;
+        const auto on_event = [](CONN_EVENT*) {
+            std::this_thread::yield();
+            late += !is_connecting;
+            return 0;
+        };
+        EXPECT_GE(ConnConnect(&how, on_event, &to, &client), CONN_ERROR_INIT);
+        is_connecting = false;
+    }
+    ConnShutDown();
+    for (std::thread& each : pollers) each.join();
+    EXPECT_EQ(late, 0);
+}
+
 TEST_P(Tls, ServersSpeakWithClientsThatTheyBelieve) {
     const string identity = "-cert client.pem -key client.key ", stranger = "-cert other.pem -key other.key ";
     const struct {

@@ -151,10 +151,11 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     if (!port->closed()) result = lookups.find(*port, *remote, blocking || datagrams, address);
     port->host = address.fqdn.name;
     if (!port->closed() && result == CONN_SUCCESS) result = port->Connect(address, info->flags);
-    if (port->closed()) return CONN_ERROR_ABORTED;  // by one of its own callbacks
-    if (result >= CONN_ERROR_INIT) {
-        port->Close(0);
-        return datagrams ? int{CONN_ERROR_CONNECT} : result;
+    const bool is_aborted = port->closed();  // by one of its own callbacks
+    if (is_aborted || result >= CONN_ERROR_INIT) {
+        if (!is_aborted) port->Close(0);
+        wait_for_callback(*port);  // the caller frees next what that uses
+        return is_aborted ? CONN_ERROR_ABORTED : datagrams ? CONN_ERROR_CONNECT : result;
     }
     if (datagrams) port->opened();
     if (port->closed()) return CONN_ERROR_ABORTED;
