@@ -1,5 +1,6 @@
 #include "logging/log_server.h"
 
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <string>
@@ -42,6 +43,13 @@ TLogServer* find_log(TLogServerHandle handle) {
         keep_log(handle, is_known ? static_cast<TLogServer*>(found) : nullptr);
     }
     return last_log && last_log->is_open() ? last_log : nullptr;
+}
+
+// Whoever reads slowly gets all. Who takes nothing for a second is waited for again once he has read.
+void print_without_log(const std::string& text) {
+    constexpr int patience = 1000;  // milliseconds
+    static std::atomic<bool> is_read = true;
+    is_read = print_lines(stdout, text, is_read ? patience : 0);
 }
 
 }  // namespace
@@ -128,7 +136,7 @@ bool CGLogServer::wants(int priority) const {
 long CGLogServer::printfV(const char* format, va_list args) {
     while (TLogServer* const log = find_log(log_))
         if (log->print(format, args)) return 0;
-    print_lines(stdout, format_text(format, args), 0);
+    print_without_log(format_text(format, args));
     return 0;
 }
 
@@ -139,7 +147,7 @@ long CGLogServer::message_dataV(int id, int length, const void* data, int dataFo
     if (const LogEvent* const event = LogCatalogue::built_in().find(id))
         text += ": " + format_text(event->format.c_str(), args);
     log_blank_controls(text.data(), text.size());
-    print_lines(stdout, text + '\n', 0);
+    print_without_log(text + '\n');
     return 0;
 }
 long CGLogServer::messageV(int id, va_list args) {

@@ -1,6 +1,7 @@
 #include "logging/log_server.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <stdio_ext.h>
 #include <unistd.h>
 
@@ -230,6 +231,32 @@ TEST(LogServer, ATerminalThatNobodyReadsHoldsUpNothing) {
     EXPECT_TRUE(may_exit);
     EXPECT_NE(told.find("stdout took the last records too slowly"), told.npos) << told;
     for (const int end : unread) close(end);
+}
+
+TEST(LogServer, WithoutALogASlowReaderStillGetsAllLines) {
+    constexpr int lines = 10000;
+    const auto arrives = [] {
+        int ends[2];
+        if (pipe(ends) != 0) return false;
+        std::string text;
+        std::thread reader;
+        {
+            const Redirection output(STDOUT_FILENO, ends[1]);
+            reader = std::thread([&] {
+                pollfd room{ends[1], POLLOUT, 0};
+                while (poll(&room, 1, 0) > 0) std::this_thread::yield();
+                close(ends[1]);
+                char part[4096];
+                for (ssize_t size; (size = read(ends[0], part, sizeof part)) > 0;) text.append(part, size);
+            });
+            CGLogServer log;
+            for (int i = 0; i < lines; i++) log.printf("a line of a report\n");
+        }
+        reader.join();
+        close(ends[0]);
+        return std::count(text.begin(), text.end(), '\n') == lines;
+    };
+    EXPECT_TRUE(arrives() || arrives()) << "a machine may stand still for the second that a reader has";
 }
 
 TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
