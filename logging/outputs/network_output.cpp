@@ -218,8 +218,9 @@ bool NetworkOutput::take_block() {
 bool NetworkOutput::leave_oldest_file() {
     if (is_passing_shortage(errno)) return false;
     const SpoolFile& oldest = files_->list().front();
-    tell_log_trouble("%s can't be read, and is tried again at the next start: %s", oldest.path.c_str(),
-                     strerror(errno));
+    if (unreadable_.is_new(oldest.path))
+        tell_log_trouble("%s can't be read, and is tried again from time to time: %s", oldest.path.c_str(),
+                         strerror(errno));
     files_->leave(oldest);
     return true;
 }

@@ -8,6 +8,7 @@
 
 #include "connection/loop.h"
 #include "foundation/containers/spool_files.h"
+#include "foundation/threads/told_once.h"
 #include "logging/outputs/log_output.h"
 #include "logging/outputs/waiting_records.h"
 #include "peers/hub_client.h"
@@ -63,8 +64,9 @@ private:
     size_t sent_ = 0;                        // bytes of it that the connection was given
     size_t left_ = 0;                        // bytes of it that need no second attempt
     std::deque<size_t> ends_;                // of the records between these two
-    const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere, and files_ is empty
+    const SpoolFile* block_file_ = nullptr;  // where it also stands; null: nowhere
     std::optional<SpoolFiles> files_;        // the label of a file is its left_
+    ToldOnce unreadable_;                    // of them
     std::string spool_;                      // the name that they are to have
     std::string newest_;                     // on its way to a file
     bool can_spool_ = true;                  // not again at once after a failure

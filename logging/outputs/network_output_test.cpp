@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "foundation/containers/spool_file.h"
 #include "logging/log_server.h"
 #include "logging/testing.h"
 #include "peers/hub_message.h"
@@ -207,23 +208,28 @@ TEST_F(NetworkRecords, FollowTheLogToAnotherFolder) {
     expect(hub, 1, 40);
 }
 
-TEST_F(NetworkRecords, ThatCannotBeReadNowAreSentByALaterRun) {
+TEST_F(NetworkRecords, ThatCannotBeReadNowAreToldOnceAndSentByALaterRun) {
     write(*output(StandInHub().port()), 1, 20);
-    const std::string name = folder.files().front(), file = folder.path + name, kept = folder.path + "kept";
+    const std::string fault = folder.files().front() + " can't be read";
+    const uint64_t usual = std::exchange(largest_spool_file, 100);
     {
         StandInHub hub;
         testing::internal::CaptureStderr();
         const auto log = output(hub.port());
-        ASSERT_TRUE(wait_until([&] { return hub.has_visitor(); })) << "it has found the file";
-        std::filesystem::rename(file, kept);
-        std::filesystem::create_symlink(kept, file);
         ASSERT_TRUE(hub.admit());
         write(*log, 21, 40);
         expect(hub, 21, 40);
+        hub.say_that_all_is_read();
+        const auto has_name = [&] { return folder.files().size() == 2; };  // and so its .lock
+        ASSERT_TRUE(wait_until([&] { return !has_name(); }) && wait_until(has_name)) << "it looks again";
+        write(*log, 41, 60);
+        expect(hub, 41, 60);
+        hub.say_that_all_is_read();
         const std::string told = testing::internal::GetCapturedStderr();
-        EXPECT_NE(told.find(name + " can't be read"), std::string::npos) << told;
+        EXPECT_NE(told.find(fault), std::string::npos) << told;
+        EXPECT_EQ(told.find(fault), told.rfind(fault)) << told;
     }
-    std::filesystem::rename(kept, file);
+    largest_spool_file = usual;
     StandInHub hub;
     const auto log = output(hub.port());
     ASSERT_TRUE(hub.admit());
