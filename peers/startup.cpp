@@ -1,5 +1,8 @@
 #include "peers/startup.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -65,6 +68,14 @@ void parse(int argc, char** argv) {
     info.ParseResult = decided ? *decided : complete ? CMDLPR_START : CMDLPR_ERROR;
 }
 
+// Without a standard stream, its number would go to a connection, which would then get what is printed.
+void open_missing_streams() {
+    int descriptor;
+    do descriptor = open("/dev/null", O_RDWR);
+    while (descriptor >= 0 && descriptor <= STDERR_FILENO);
+    if (descriptor >= 0) close(descriptor);
+}
+
 }  // namespace
 
 const _TGStartupInfo& g_startup_info() {
@@ -72,6 +83,7 @@ const _TGStartupInfo& g_startup_info() {
 }
 
 int g_startup(int, int, int argc, char** argv) {
+    open_missing_streams();
     parse(argc, argv);
     switch (startup_info.ParseResult) {
         case CMDLPR_ERROR:

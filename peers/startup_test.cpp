@@ -1,6 +1,8 @@
 #include "peers/startup.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdarg>
 #include <cstdio>
@@ -76,6 +78,15 @@ TEST(Startup, KeepsWhatItParsed) {
     EXPECT_STREQ(info.szKestrinAppName, "hub one");
     EXPECT_STREQ(info.szLmsPath, "/texts");
     EXPECT_EQ(info.argc, 9);
+}
+
+TEST(Startup, NothingTakesThePlaceOfAMissingStandardStream) {
+    const auto next_file = [] {
+        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);
+        start({});
+        return open("/", O_RDONLY);
+    };
+    EXPECT_EXIT(_exit(next_file() > STDERR_FILENO ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -1,6 +1,4 @@
-#include <fcntl.h>
 #include <malloc.h>
-#include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
@@ -11,16 +9,7 @@
 #include "server/events.h"
 #include "server/program.h"
 
-// Without a standard stream, its number would go to a connection, which would then get what is printed.
-static void open_missing_streams() {
-    int descriptor;
-    do descriptor = open("/dev/null", O_RDWR);
-    while (descriptor >= 0 && descriptor <= STDERR_FILENO);
-    if (descriptor >= 0) close(descriptor);
-}
-
 int main(int argc, char** argv) {
-    open_missing_streams();
     // Else the memory of large messages, once there were some, comes from where it can't be given back.
     mallopt(M_MMAP_THRESHOLD, 256 << 10);
     quorvane::end_at_signal(SIGALRM);  // an end that takes too long
