@@ -522,10 +522,10 @@ void ConnectionPort::show_counts() {
 
 bool ConnectionPort::leaves_messages() {
     if (!old_style_) return false;
-    const bool asked_for = scan && (scan->handle || scan->filter) && scan->includes(handle);
+    const bool asked_for = scan && scan->is_for_some() && scan->includes(handle);
     const bool past_handlers = asked_for && !(scan->mode & CONN_POLL_EVENTS);
     if (!past_handlers && (record.conn_input_handler || record.conn_request_handler)) return false;
-    left_messages_ = true;
+    left_messages_ = !asked_for;
     // From a queue of the connection's own nobody takes them who hasn't asked for them.
     if (scan && (asked_for || record.conn_input_queue != &own_queue_)) ++scan->nRequests;
     return true;

@@ -107,12 +107,11 @@ public:
     // ---- for callbacks.cpp ----
     void take_settings();  // of the server that accepted it, as they are by now
     bool accepted_by(const ConnectionPort& server) const { return server_.lock().get() == &server; }
-    void show_counts();                  // in the record
-    std::thread::id caller;              // the thread inside this connection's callback
-    int calls = 0;                       // how deep
-    int64_t heard = 0;                   // calls so far; of a server, also those for who has come to it
-    std::vector<PORT_SCAN_ARGS*> polls;  // for this connection alone
-    struct {                             // see waiting_events.h
+    void show_counts();      // in the record
+    std::thread::id caller;  // the thread inside this connection's callback
+    int calls = 0;           // how deep
+    int64_t heard = 0;       // calls so far; of a server, also those for who has come to it
+    struct {                 // see waiting_events.h
         int events = 0;
         int follow_callback = 0;       // of these
         size_t memory = 0;             // of those that hold up input, in bytes

@@ -156,25 +156,18 @@ void ConnLib::Print() {
 
 namespace {
 
-// A poll for one connection alone is over when the application has heard of it, through whichever thread.
-class PollForOne {
+// A poll for some connections alone is over when the application has heard of one, through whichever thread.
+class PollForSome {
 public:
-    PollForOne(Visit port, PORT_SCAN_ARGS& scan) : port_(std::move(port)), scan_(scan) {
-        if (port_) port_->polls.push_back(&scan);
+    PollForSome(std::vector<PORT_SCAN_ARGS*>& all, PORT_SCAN_ARGS& scan) : all_(all), scan_(scan) {
+        if (scan.is_for_some() && !scan.looks_at_one()) all_.push_back(&scan);
     }
-    ~PollForOne() {
-        if (port_) std::erase(port_->polls, &scan_);
-    }
-    PollForOne(const PollForOne&) = delete;
-    PollForOne& operator=(const PollForOne&) = delete;
-
-    bool is_over() {
-        if (port_ && port_->has_left_messages()) scan_.nRequests = 1;
-        return scan_.is_over || scan_.nRequests;
-    }
+    ~PollForSome() { std::erase(all_, &scan_); }
+    PollForSome(const PollForSome&) = delete;
+    PollForSome& operator=(const PollForSome&) = delete;
 
 private:
-    const Visit port_;
+    std::vector<PORT_SCAN_ARGS*>& all_;
     PORT_SCAN_ARGS& scan_;
 };
 
@@ -182,15 +175,29 @@ private:
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
-    PollForOne one(scan.handle && !scan.looks_at_one() ? find(*scan.handle) : Visit(), scan);
-    const bool is_single_pass = !scan.handle && !scan.filter && (!networked_ || on_network_thread());
+    const PollForSome here(polls_for_some_, scan);
+    const bool is_single_pass = !scan.is_for_some() && (!networked_ || on_network_thread());
     const int64_t end = g_clock64() + scan.timeout;
     for (bool busy = false;;) {
-        if (one.is_over() || busy) return CONN_SUCCESS;
+        if (!scan.looks_at_one()) find_left_messages(scan);
+        if (scan.is_over || scan.nRequests || busy) return CONN_SUCCESS;
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
         if (const int result = pass(scan, left, busy); result >= CONN_ERROR_INIT) return result;
         if (!busy && !scan.nRequests && (is_single_pass || !left)) return CONN_TIME_PASSED;
     }
+}
+
+// Which another thread has read, and nobody has asked for yet.
+void ConnLib::find_left_messages(PORT_SCAN_ARGS& scan) const {
+    const auto look = [&](int fd) {
+        const Visit port = find(handle_of(fd));
+        if (!port || !port->has_left_messages()) return;
+        scan.worked_on(fd);
+        ++scan.nRequests;
+    };
+    if (scan.handle) look(number_of(*scan.handle));
+    for (int fd = 0; scan.filter && fd < FD_SETSIZE; ++fd)
+        if (scan.includes(fd)) look(fd);
 }
 
 int ConnLib::pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {

@@ -111,6 +111,7 @@ private:
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     bool is_ready(const PORT_SCAN_ARGS& scan) const;
+    void find_left_messages(PORT_SCAN_ARGS& scan) const;
     void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
 
     // writing.cpp
@@ -128,7 +129,7 @@ private:
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
     bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
     void tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy);
-    void end_polls_for(ConnectionPort& port);
+    void end_polls_for(const ConnectionPort& port);
     void wait_for_callbacks();
     int poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     void wait_for_news(const PORT_SCAN_ARGS& scan, int timeout);
@@ -151,9 +152,10 @@ private:
     const bool networked_;
     std::thread network_thread_;
     std::thread::id network_thread_id_;
-    bool stopping_ = false;  // the network thread
-    uint64_t news_ = 0;      // for the application's polls, so far
-    int most_calls_ = 1000;  // of one poll, with a network thread
+    bool stopping_ = false;                        // the network thread
+    std::vector<PORT_SCAN_ARGS*> polls_for_some_;  // connections, not all
+    uint64_t news_ = 0;                            // for the application's polls, so far
+    int most_calls_ = 1000;                        // of one poll, with a network thread
 
     bool use_proxy_ = false;
     CONN_ADDRESS proxy_{};

@@ -18,6 +18,7 @@ struct PORT_SCAN_ARGS {
     std::optional<CONN_HANDLE*> handle;  // only this connection
     bool is_over = false;                // another thread has told of it
 
+    bool is_for_some() const { return handle || filter; }
     bool looks_at_one() const { return handle && mode & CONN_POLL_LOOK; }
     int looks_for(int interest) const {  // of what the connection waits for
         return (mode & CONN_POLL_CONNECTION ? READABLE : 0) |

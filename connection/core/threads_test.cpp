@@ -259,6 +259,8 @@ TEST_P(Threads, ALongPollDoesWhatOthersAskFor) {
 // Whichever of them reads the answer, and when.
 TEST_P(Threads, WaitForAnAnswerWhileAnotherPollsEverything) {
     constexpr int hour = 3'600'000;
+    const bool takes_sets =
+        GetParam().provider == CONN_PROVIDER_SELECT || GetParam().mode == CONN_NETWORK_THREAD;
     const auto server = Peer::listening();
     auto all = threads(1, [](int) {
         while (ConnPoll(CONN_POLL_ALL, 10, nullptr) < CONN_ERROR_INIT) {
@@ -271,7 +273,11 @@ TEST_P(Threads, WaitForAnAnswerWhileAnotherPollsEverything) {
         peer->write(std::string("\0\0\0\1a", 5));
         for (Patience patience(30'000); round % 2 && conn_queue_is_empty(&answers) && !patience.is_over();)
             ConnSleep(1);  // the other thread has it first
-        EXPECT_EQ(conn_scan_socket_msec(client, hour, CONN_POLL_CONNECTION), 1);
+        fd_set set{};
+        FD_SET(client, &set);
+        EXPECT_EQ(takes_sets && round % 4 > 1 ? conn_multi_scan(&set, hour, CONN_POLL_CONNECTION)
+                                              : conn_scan_socket_msec(client, hour, CONN_POLL_CONNECTION),
+                  1);
         conn_close(client);
     }
     ConnShutDown();

@@ -120,10 +120,13 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
 }
 
 // Another thread may have told what they wait for.
-void ConnLib::end_polls_for(ConnectionPort& port) {
+void ConnLib::end_polls_for(const ConnectionPort& port) {
     bool others_wait = false;
-    for (PORT_SCAN_ARGS* each : port.polls)
-        if (each != port.scan) others_wait = each->is_over = true;
+    for (PORT_SCAN_ARGS* each : polls_for_some_) {
+        if (each == port.scan || !each->includes(port.handle)) continue;
+        each->worked_on(port.handle);
+        others_wait = each->is_over = true;
+    }
     if (others_wait) wake_application();
 }
 

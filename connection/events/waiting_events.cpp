@@ -132,7 +132,7 @@ std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
         const ConnectionPort& port = *each.port;
         if (port.calls && port.caller != self) return false;
         if (each.event.event == CONN_EVENT_TIMER && !(scan.mode & CONN_POLL_TIMERS)) return false;
-        if (scan.handle || scan.filter) return each.is_asked_for(scan);
+        if (scan.is_for_some()) return each.is_asked_for(scan);
         return each.event.event == CONN_EVENT_TIMER || (scan.mode & CONN_POLL_EVENTS) != 0;
     });
 }
