@@ -147,6 +147,7 @@ bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
         port->scan = outer;
     }
     untold.told(next);
+    if (next.follows_callback) lock.notify();  // who made it may wait, and this callback go on for long
     return true;
 }
 
