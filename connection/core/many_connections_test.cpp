@@ -2,14 +2,19 @@
 // anything, they cost nothing; when they leave, nothing of them stays.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <net/if.h>
 #include <netinet/in.h>
+#include <sched.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
+#include <fstream>
 
 #include "connection/connlib.h"
 #include "connection/testing/polling.h"
@@ -101,6 +106,40 @@ TEST(ManyConnections, AreFreeWhileIdleAndLeaveNothingBehind) {
     EXPECT_TRUE(reach([&](const auto& now) { return now.deleted >= count; }));
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
     setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// In a network that has two ports for those who connect.
+TEST(ManyConnections, ToOneServerLeaveAllPortsToTheNext) {
+    constexpr int not_allowed = 77;
+    const pid_t process = fork();
+    if (process == 0) {
+        if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) _exit(not_allowed);
+        ifreq loopback{};
+        strcpy(loopback.ifr_name, "lo");
+        loopback.ifr_flags = IFF_UP;
+        std::ofstream range("/proc/sys/net/ipv4/ip_local_port_range");
+        if (ioctl(socket(AF_INET, SOCK_DGRAM, 0), SIOCSIFFLAGS, &loopback) != 0 ||
+            !(range << "40000 40001" << std::flush))
+            _exit(not_allowed);
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+        int refused = 0;
+        for (const int port : {5000, 5001}) {
+            CONN_CREATE info{};
+            CONN_ADDRESS address;
+            CONN_HANDLE* handle;
+            ConnInitPortAddress(&address, port);
+            refused += ConnCreateServer(&info, on_event, &address, 0, &handle) != CONN_SUCCESS;
+            info.flags = CONN_ASYNC;
+            ConnInitHostPortAddress(&address, "127.0.0.1", port);
+            for (int i = 0; i < 2; ++i)
+                refused += ConnConnect(&info, on_event, &address, &handle) != CONN_SUCCESS;
+        }
+        _exit(refused);
+    }
+    int status = -1;
+    waitpid(process, &status, 0);
+    if (WEXITSTATUS(status) == not_allowed) GTEST_SKIP() << "no right to make a network";
+    EXPECT_EQ(status, 0);
 }
 
 }  // namespace

@@ -137,6 +137,8 @@ int FDTCPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
     }
     if (adopt(created) != CONN_SUCCESS) return CONN_ERROR_INIT;
     conn_set_nodelay(fd(), 1);
+    const int late = 1;  // a client's port is chosen when the peer is known, as each peer has all of them
+    setsockopt(fd(), IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, &late, sizeof late);
     return !bind_now || bind(fd(), system_address(local), static_cast<socklen_t>(size)) == 0
                ? CONN_SUCCESS
                : CONN_ERROR_BIND;
