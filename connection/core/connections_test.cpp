@@ -347,6 +347,27 @@ TEST_P(Connections, ADescriptorOfTheApplicationStaysItsOwn) {
     close(ends[1]);
 }
 
+// As standard input often is one.
+TEST_P(Connections, AFileOfTheApplicationIsReadToItsEnd) {
+    FILE* const file = tmpfile();
+    ASSERT_EQ(write(fileno(file), "ab", 2), 2);
+    rewind(file);
+    std::string text;
+    bool at_end = false;
+    react = [&](CONN_EVENT& event) {
+        char byte;
+        if (event.event != CONN_EVENT_INPUT) return;
+        at_end = read(fileno(file), &byte, 1) == 0;
+        at_end ? void(ConnClose(event.handle, 0)) : text.push_back(byte);
+    };
+    const CONN_CREATE how = info(0, CONN_PROTO_FD);
+    CONN_HANDLE* wrapped = nullptr;
+    ASSERT_EQ(ConnCreateConnection(&how, on_event, fileno(file), 1, 0, &wrapped), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return at_end; }));
+    EXPECT_EQ(text, "ab");
+    fclose(file);
+}
+
 TEST_P(Connections, ASocketHandedOverWithItsProtocolIsReadAndWritten) {
     for (const auto& [protocol, type] :
          {std::pair(CONN_PROTO_TCP, SOCK_STREAM), std::pair(CONN_PROTO_UDP, SOCK_DGRAM)}) {

@@ -80,19 +80,24 @@ public:
     }
     bool ok() const { return epoll_ >= 0; }
     const char* name() const override { return "epoll"; }
-    bool notices_changes() const override { return true; }
+    bool notices_changes() const override { return files_.empty(); }
 
     int set_interest(DescriptorId id, int before, int now) override {
+        std::erase_if(files_, [&](const ReadyDescriptor& each) { return each.id == id; });
         epoll_event event{};
         event.events = (now & READABLE ? uint32_t{EPOLLIN} : 0) | (now & WRITABLE ? uint32_t{EPOLLOUT} : 0);
         event.data.u64 = uint64_t{id.generation} << 32 | static_cast<uint32_t>(id.fd);
         const int operation = !now ? EPOLL_CTL_DEL : before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
-        return epoll_ctl(epoll_, operation, id.fd, &event) == 0 ? 0 : errno;
+        if (epoll_ctl(epoll_, operation, id.fd, &event) == 0) return 0;
+        if (errno != EPERM) return errno;
+        if (now) files_.push_back({id, now});
+        return 0;
     }
 
     int wait(InstanceLock& lock, int timeout, const fd_set* filter,
              std::vector<ReadyDescriptor>& ready) override {
         if (filter) return CONN_ERROR_FILTER;
+        if (!files_.empty()) timeout = 0;
         epoll_event events[most_events];
         int count;
         {
@@ -105,6 +110,7 @@ public:
                             trace_time().c_str(), epoll_, count, timeout);
         }
         if (count < 0) return failed_wait("epoll", -count);
+        ready = files_;
         for (int i = 0; i < count; ++i) {
             const uint32_t seen = events[i].events;
             ready.push_back({{static_cast<int>(events[i].data.u64 & UINT32_MAX),
@@ -118,6 +124,8 @@ public:
 private:
     static constexpr int most_events = 512;
     const int epoll_;
+    // And /dev/null: always ready, as the other ways to wait find them, but epoll refuses them.
+    std::vector<ReadyDescriptor> files_;
 };
 
 // ---- poll: the system gets the whole list with each wait ----------------------------------------
