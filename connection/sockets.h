@@ -195,7 +195,7 @@ conn_ioctl_proc_t conn_set_closed_callback(conn_ioctl_proc_t cb);    // deprecat
 conn_opened_proc_t conn_set_opened_callback(conn_opened_proc_t cb);  // deprecated; never called
 
 int conn_write(int fd, unsigned char* data, int length);
-int conn_close(int fd);
+int conn_close(int fd);  // its messages that still wait in a queue are gone, too
 int conn_close_ex(int fd, int mode);  // 2: once the output has left
 int conn_read(int fd);                // 1: messages wait in its queue
 int conn_output_queue_length(int fd);

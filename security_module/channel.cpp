@@ -67,6 +67,11 @@ int Channel::Send(const void* bytes, int count) {
     constexpr int longest = 1 << 30;
     if (state_ != open) return CONN_ERROR_STATE;
     if (count > longest) return CONN_ERROR_ARG;
+    if (!bytes) {
+        SSL_shutdown(ssl_.get());
+        ERR_clear_error();
+        return write_produced();
+    }
     if (count == 0) return CONN_SUCCESS;
     const auto size = static_cast<size_t>(count);
     to_peer_.reserve(to_peer_.size() + size + size / 64 + 100);  // with what TLS adds
@@ -108,7 +113,7 @@ int Channel::deliver(void* cookie) {
             if (result >= CONN_ERROR_INIT) return result;
         }
         if (error == SSL_ERROR_NONE) continue;
-        // After a peer's farewell its transport closes, which is reported there.
+        if (error == SSL_ERROR_ZERO_RETURN) connection_.HandleInput(nullptr, 0, cookie);
         const bool goes_on = error == SSL_ERROR_WANT_READ || error == SSL_ERROR_ZERO_RETURN;
         return goes_on ? write_produced() : fail(error);
     }

@@ -172,6 +172,30 @@ TEST_P(Tls, WhoConnectsAndWaitsHearsTheGreeting) {
     conn_close(client);
 }
 
+TEST_P(Tls, APeerThatTakesLeaveAndWaitsHasEnded) {
+    Program peer("openssl s_server -4 -accept 0 -www -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    use("tls=1");
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, 0, &client), CONN_SUCCESS);
+    ConnWrite(client, "GET /\n\n", 7, nullptr);
+    EXPECT_TRUE(poll_until([&] { return heard[client].failure.perr == CONN_ERROR_RECV; }));
+    EXPECT_THAT(heard[client].input, testing::HasSubstr("</HTML>"));
+}
+
+// Else a peer that reads to the end takes what it has got for a part.
+TEST_P(Tls, AClosingConnectionTakesLeave) {
+    react = [](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_ACCEPTED) return;
+        ConnWrite(event.handle, "all\n", 4, nullptr);
+        ConnClose(event.handle, 2);
+    };
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    Program peer("openssl s_client -4 -quiet -connect 127.0.0.1:" + std::to_string(serve()));
+    EXPECT_TRUE(poll_until([&] { return peer.said("all\n") && peer.ended(); }));
+    EXPECT_THAT(peer.said(), Not(testing::HasSubstr("unexpected eof")));
+}
+
 // Whoever forges the answer of DNS leads to a server whose certificate is right for its address.
 TEST_P(Tls, ANameThatIsLookedUpMeanwhileIsChecked) {
     if (getuid() != 0) GTEST_SKIP() << "only root may answer on port 53";

@@ -1,6 +1,7 @@
 #include "connection/security/secure_channel.h"
 
 #include <strings.h>
+#include <sys/socket.h>
 
 #include <climits>
 #include <cstring>
@@ -306,12 +307,20 @@ int ConnSecureChannel::Control(int command, void* arg, int size) {
 }
 
 int ConnSecureChannel::Write(const void* bytes, int count) {
+    const FDPort& transport = connection().transport();
+    if (transport.GetState() == PORT_STATE_CLOSED) {  // the last words: they leave at once, or not at all
+        send(transport.fd(), bytes, static_cast<size_t>(count), MSG_DONTWAIT | MSG_NOSIGNAL);
+        return CONN_SUCCESS;
+    }
     const _CBUFFER buffer = {bytes, static_cast<size_t>(count)};
     return ConnPort::Send(&buffer, 1, nullptr);
 }
 
 int ConnSecureChannel::HandleInput(const void* bytes, int count, void*) {
-    keep(bytes, static_cast<size_t>(count));
+    if (bytes)
+        keep(bytes, static_cast<size_t>(count));
+    else  // who has taken leave may wait until this side closes: now the transport finds an end
+        shutdown(connection().transport().fd(), SHUT_RD);
     return CONN_SUCCESS;
 }
 

@@ -53,6 +53,7 @@ private:
     int OnException(const SCHANNEL_ERROR_INFO* info) override;
 
     int protect(const void* bytes, size_t size) override;
+    void take_leave() override { channel_->Send(nullptr, 0); }
     int Init();
     int begin(Handshake role);
     std::string peer_host() const;

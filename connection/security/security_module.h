@@ -79,10 +79,11 @@ struct SCHANNEL_ERROR_INFO {
 // Called by a channel. It may go away during any of these calls, but for its memory.
 class ISecuredConnection {
 public:
-    virtual int Write(const void* bytes, int count) = 0;                      // to the peer
-    virtual int HandleInput(const void* bytes, int count, void* cookie) = 0;  // from the peer, now readable
-    virtual int OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) = 0;    // once, before any input
-    virtual int OnException(const SCHANNEL_ERROR_INFO* info) = 0;             // once, and nothing after it
+    virtual int Write(const void* bytes, int count) = 0;  // to the peer
+    // From the peer, now readable; null: no more will come.
+    virtual int HandleInput(const void* bytes, int count, void* cookie) = 0;
+    virtual int OnConnected(const _CONN_SECURE_CONNECTION_INFO* info) = 0;  // once, before any input
+    virtual int OnException(const SCHANNEL_ERROR_INFO* info) = 0;           // once, and nothing after it
 
 protected:
     ~ISecuredConnection() = default;
@@ -95,7 +96,7 @@ public:
     virtual int Release() = 0;
     virtual int HandleConnect(int port, const char* host) = 0;  // begins the handshake as a client of `host`
     virtual int HandleAccept(int port, const char* host) = 0;   // or as a server
-    virtual int Send(const void* bytes, int count) = 0;
+    virtual int Send(const void* bytes, int count) = 0;         // null: no more will come
     virtual int HandleInput(const void* bytes, int count, void* cookie) = 0;  // never from within itself
     virtual int Reserved6() = 0;
     virtual int Reserved7() = 0;

@@ -123,11 +123,13 @@ void FDPort::force_close() {
 
 int FDPort::finish_close(bool tell, size_t given_up) {
     expiration_.stop();
+    const bool has_said_all = !output_size();
     drop_output();
     // To a peer whose bytes were not read the system sends an error in place of what it still has for it.
     if (patient_) drop_input();
     stop_waiting_for(~0);
     state_ = PORT_STATE_CLOSED;
+    if (has_said_all) take_leave();
     static constexpr int status = 0;  // the event may have to wait
     const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, given_up, nullptr);
     if (descriptor_.use_count() > 1) descriptor_->end_waits();

@@ -32,6 +32,7 @@ private:
 class Protector {
 public:
     virtual int protect(const void* bytes, size_t size) = 0;
+    virtual void take_leave() {}  // all has been said: only so does the peer know that nothing was cut off
 
 protected:
     ~Protector() = default;
@@ -100,7 +101,8 @@ protected:
     bool closing() const { return state_ == PORT_STATE_CLOSING; }
     void ended_unheard();  // the peer has left, and nobody reads
 
-    virtual bool survives_errors() const { return false; }           // a datagram port does
+    virtual bool survives_errors() const { return false; }  // a datagram port does
+    virtual void take_leave() {}
     virtual void drop_input() {}                                     // what has arrived and was not read
     virtual bool holds_output() const { return output_size() > 0; }  // for which a close waits
 

@@ -87,11 +87,14 @@ public:
         plain_.clear();
         set_behind(false);
     }
+    void take_leave() override {
+        if (protector_ && writes_done_ == writes_begun_) protector_->take_leave();
+    }
     void drop_input() override { recv(fd(), nullptr, INT_MAX, MSG_DONTWAIT | MSG_TRUNC); }
     bool holds_output() const override;
     Taken take_piece(const OutputPiece& piece) override;
     void protect_with(Protector& protector) override;
-    bool protects() const override { return protector_; }
+    bool protects() const override { return protector_ && !blocking_; }
     int send_plain(const _CBUFFER* buffers, int count) override;
 
 private:
@@ -434,7 +437,7 @@ FDPort::Taken FDTCPPort::add(OutputQueue& queue, const OutputPiece& piece) {
 }
 
 void FDTCPPort::protect_with(Protector& protector) {
-    if (!blocking_) protector_ = &protector;
+    protector_ = &protector;
 }
 
 // As much as the space has room for, so that a long message is cut. False: the connection is gone, since no
