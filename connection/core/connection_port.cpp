@@ -548,8 +548,9 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         of.handle = GetConnHandle();
         // A connection that has failed can't be polled, but that may be what is waited for.
         bool busy;
-        if (const int result = owner.pass(of, most, busy); result >= CONN_ERROR_INIT && !done())
-            return result;
+        const int result = owner.pass(of, most, busy);
+        left_messages_ |= of.nRequests > 0;  // for the application's own poll
+        if (result >= CONN_ERROR_INIT && !done()) return result;
     }
     return CONN_SUCCESS;
 }
