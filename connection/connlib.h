@@ -193,7 +193,8 @@ int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_A
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 
-// Takes a copy of the bytes and sends them, framed by the connection's protocol, with the next poll. `to`: where
+// Takes a copy of the bytes and sends them, framed by the connection's protocol, with the next poll. A client
+// that was connected without CONN_ASYNC waits until they have left, as long as the send time-out. `to`: where
 // a datagram goes; blocks while the name of a host is looked up.
 int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const CONN_ADDRESS* to);
 // Writes one message to many connections, and frames it once for all. A connection that refuses it keeps none
@@ -225,6 +226,7 @@ int ConnClose(CONN_HANDLE* handle, int flags);
 int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
 
 int ConnIsValidConnection(CONN_HANDLE* handle);  // 0, or 1024
+// As they were given: a server on port 0 tells its port with PORT_GET_SOCKPORT.
 int ConnGetAddress(CONN_HANDLE* handle, CONN_ADDRESS* local, CONN_ADDRESS* remote);
 // Changes arg and cookie of the connection's later events.
 int ConnSetupConnection(CONN_HANDLE* handle, unsigned long id, void* cookie);

@@ -54,8 +54,8 @@ struct WaitingEvent {
     std::shared_ptr<Descriptor> descriptor;
     conn_queue messages{};
     size_t memory = 0;  // in bytes, if it holds up input
-    // The end of a stream, which the network thread has left where it is: the application may answer what
-    // came before until it gets there.
+    // The end of a stream, which was left where it is: the application may answer what came before until it
+    // gets there.
     const bool is_end;
     // The application made it while another thread was inside the callback, which tells it next.
     const bool follows_callback;
