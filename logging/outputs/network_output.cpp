@@ -263,11 +263,12 @@ bool NetworkOutput::send(std::string_view packed, size_t end) {
 
 void NetworkOutput::spool() {
     if (!block_.empty() && !block_file_ && !(block_file_ = store(block_, left_))) return;
-    for (;;) {
+    do {
         if (newest_.empty()) newest_ = waiting_.take();
         if (newest_.empty() || !store(newest_)) return;
         newest_.clear();
-    }
+        // While others log, little has come since, and the hub has to answer for each file before the next.
+    } while (is_ending_ || waiting_.size() >= WaitingRecords::many);
 }
 
 // Another process of this application may have the name, for as long as it runs. Then the files are called

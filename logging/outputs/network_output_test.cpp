@@ -117,6 +117,16 @@ TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
     expect(hub, 1, 60);
 }
 
+TEST_F(NetworkRecords, ThatComeWhileOthersAreWrittenToDiskShareFiles) {
+    write(*output(nobody), 1, 20000, 1000);
+    const std::vector<std::string> files = folder.files();
+    EXPECT_GT(files.size(), 1u);
+    int small_ones = 0;
+    for (const std::string& name : files)
+        small_ones += std::filesystem::file_size(folder.path + name) < WaitingRecords::many;
+    EXPECT_LE(small_ones, 1) << "of " << files.size();  // the last
+}
+
 TEST_F(NetworkRecords, OfAShortJobReachTheHubAndNotTheDisk) {
     StandInHub hub;
     const auto job = [&] {
