@@ -9,6 +9,7 @@
 #include <future>
 #include <thread>
 
+#include "connection/failures.h"
 #include "connection/security/module_loader.h"
 #include "connection/testing/application.h"
 #include "connection/testing/program.h"
@@ -128,6 +129,7 @@ TEST_P(Tls, ClientsSpeakWithServersThatTheyBelieve) {
             << peer.said();
         EXPECT_EQ(heard[client].input, c.agree ? "olleh\n" : "");
         EXPECT_EQ(heard[client].failure.perr, c.agree ? 0 : CONN_ERROR_SECURITY);
+        EXPECT_EQ(ConnLastFailure().reason.empty(), c.agree);
         ConnClose(client, 0);
         heard.clear();
     }
@@ -150,6 +152,7 @@ TEST_P(Tls, ABlockingConnectWaitsForTheHandshake) {
         CONN_HANDLE* client;
         const bool believed = authority == string("ca.pem");
         EXPECT_EQ(connect(port, 0, &client), believed ? CONN_SUCCESS : CONN_ERROR_CONNECT);
+        EXPECT_EQ(ConnLastFailure().reason, believed ? "" : "unable to get local issuer certificate");
         if (!believed) continue;
         ConnWrite(client, "hello\n", 6, nullptr);
         EXPECT_TRUE(poll_until([&] { return heard[client].input == "olleh\n"; }));

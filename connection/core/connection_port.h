@@ -96,6 +96,7 @@ public:
     void* app_proc = nullptr;
     CONN_ADDRESS address[2]{};  // local, remote
     std::string host;           // as the application named it
+    std::string distrust;       // why TLS failed, for the thread that hears of it
     int dns_request = -1;       // the look-up that a connect waits for
     int connect_flags = 0;
     int64_t connect_end = INT64_MAX;  // when a blocking connect gives up, on g_clock64

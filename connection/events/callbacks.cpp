@@ -12,6 +12,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/events/old_handlers.h"
+#include "connection/failures.h"
 #include "connection/handles.h"
 #include "connection/transport/fd_port.h"
 
@@ -19,10 +20,11 @@ namespace quorvane {
 
 namespace {
 
-// What conn_get_errno and conn_get_exception_cause tell afterwards.
-void note_exception(const CONN_EVENT& event) {
+// What conn_get_errno, conn_get_exception_cause and ConnLastFailure tell afterwards.
+void note_exception(const CONN_EVENT& event, const ConnectionPort& port) {
     const auto* info = static_cast<const PORT_ERROR_INFO*>(event.data);
     if (event.event != CONN_EVENT_EXCEPTION || !info) return;
+    if (info->perr == CONN_ERROR_SECURITY) conn_tell_failure(info->perr, port.distrust);
     conn_thread_data& thread = conn_get_thread_data();
     thread.m_conn_errno = info->err;
     switch (info->perr) {
@@ -101,7 +103,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     ++port.heard;
     {
         const Unlocked gap(lock);
-        note_exception(event);
+        note_exception(event, port);
         proc(&event);
     }
     if (event.event != CONN_EVENT_OUTPUT_EMPTY && event.event != CONN_EVENT_HIGH_WATER) end_polls_for(port);

@@ -130,7 +130,10 @@ int ConnSecureChannel::Connect(const CONN_ADDRINFO& remote, int flags) {
     if (result >= CONN_ERROR_INIT || flags & CONN_ASYNC) return result;
     blocking_ = true;
     result = begin(Handshake::as_client);
-    return result == CONN_SUCCESS ? wait_for_handshake() : result;
+    if (result == CONN_SUCCESS) result = wait_for_handshake();
+    const std::string& distrust = connection().distrust;  // another thread may have read the certificate
+    if (!distrust.empty()) conn_tell_failure(CONN_ERROR_SECURITY, distrust);
+    return result;
 }
 
 int ConnSecureChannel::HandleUpgrade(bool as_server, const void* data, size_t size) {

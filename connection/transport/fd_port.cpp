@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "connection/failures.h"
 #include "connection/sockets.h"
 
 namespace quorvane {
@@ -92,6 +93,7 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
     if (traced(CONN_TRACE_OPEN))
         conn_printf("raise_exception(%s %d,%d,%s,%d,%s)\n", GetName(), fd(), result, ConnGetErrorName(result),
                     error, ConnGetOsErrorName(error));
+    if (result == CONN_ERROR_SECURITY) connection().distrust = ConnLastFailure().reason;
     if (!survives_errors()) stop_waiting_for(~0);  // a failed descriptor would be reported again and again
     const PORT_ERROR_INFO info{result, error, address};
     return notify(CONN_EVENT_EXCEPTION, &info, sizeof info);
