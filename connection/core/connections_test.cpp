@@ -605,7 +605,7 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
         CONN_CREATE info{};
         info.protoid = CONN_PROTO_UDP;
-        CONN_ADDRESS any, text, bytes;
+        CONN_ADDRESS any, text, bytes, own_text, own_bytes;
         CONN_HANDLE *older = nullptr, *server = nullptr, *client = nullptr;
         int port = 0;
         ConnInitPortAddress(&any, 0);
@@ -617,8 +617,14 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         ConnInitHostPortAddress(&text, "127.0.0.1", port);
         const sockaddr_in address = Peer::address(port);
         ConnInitSocketAddress(&bytes, &address, sizeof address);
+        ConnInitHostPortAddress(&own_text, "127.0.0.1", 0);
+        const sockaddr_in own_address = Peer::address(0);
+        ConnInitSocketAddress(&own_bytes, &own_address, sizeof own_address);
         for (const CONN_ADDRESS* to : {&text, &bytes}) {
-            if (const int result = ConnConnect(&info, ConnDefaultEventProc, to, &client)) return result;
+            const CONN_ADDRESS* const own[] = {nullptr, &own_text, &own_bytes};
+            for (const CONN_ADDRESS* from : own)
+                if (const int result = ConnConnectEx(&info, ConnDefaultEventProc, to, from, &client))
+                    return result;
             if (const int result = ConnWrite(older, "a datagram", 10, to)) return result;
         }
         ConnCleanup(nullptr);

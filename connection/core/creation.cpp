@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "connection/addresses/address.h"
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
 #include "connection/settings/transport_parameters.h"
@@ -123,23 +124,27 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
         return conn_traced("CreatePort(info, proc, transport, CONN_SERVER_CLIENT, conn)", result);
     const Visit port(made);
 
-    // An IPv4 address is reached from a socket of its kind, whatever names lead to.
-    const sockaddr_in any{AF_INET, 0, {}, {}};
-    if (!local && !use_proxy_ && remote->ca_family == CA_SOCKADDR &&
-        remote->addr.saddr.sa_family == AF_INET) {
-        ConnInitSocketAddress(&binding, &any, sizeof any);
+    // An IPv4 address is reached from a socket of its kind, and so is what names and texts lead to.
+    const bool to_ipv4 =
+        !use_proxy_ && remote->ca_family == CA_SOCKADDR && remote->addr.saddr.sa_family == AF_INET;
+    sockaddr_in ipv4{AF_INET, 0, {}, {}};
+    if (!local && to_ipv4) {
+        ConnInitSocketAddress(&binding, &ipv4, sizeof ipv4);
         local = &binding;
     }
-    _CONN_SOCKADDR from;
-    int size;
+    CONN_ADDRESS from;
     int result;
     {
         Unlocked gap(lock);
-        result = _ConnAddressGetSockAddrEx(local, from, size, port->resolution);
+        result = ConnAddressGetSockAddrEx(local, &from, port->resolution);
     }
-    if (result >= CONN_ERROR_INIT)
-        return conn_traced("_ConnAddressGetSockAddrEx(local,saddr,addrsize,mode)", result);
-    result = port->transport().open(from, size, true);
+    if (result >= CONN_ERROR_INIT) return conn_traced("ConnAddressGetSockAddrEx(local,&from,mode)", result);
+    ipv4 = ipv4_of(from.addr.saddr);
+    if (ipv4.sin_family && to_ipv4)
+        ConnInitSocketAddress(&from, &ipv4, sizeof ipv4);
+    else if (ipv4.sin_family)
+        address_from_ipv4(ipv4.sin_addr, ntohs(ipv4.sin_port), &from);
+    result = port->transport().open(from.addr.saddr, from.ca_size, true);
     if (result != CONN_SUCCESS) return conn_traced("conn->BindSocket(saddr,addrsize)", result);
     if (local) port->address[0] = *local;
 
