@@ -1,5 +1,6 @@
 // The properties of a connection or server travel as one XKVList: plain keys, and the sections "transport",
-// "application" and "proxy" as lists of texts inside it. These build and read it; 0 or -1.
+// "application" and "proxy" as lists inside it. Values are texts, and a number counts as its text. These
+// build and read it; 0 or -1.
 #pragma once
 
 struct xkv_list_tag;

@@ -147,8 +147,10 @@ void add_transport(TKVList* server, XKVList* parameters) {
     if (!server || !transport) return;
     TKVList* const copy = TKVListCreate();
     XKVListInitScanLoop(transport);
-    while (const XKVPair* pair = XKVListNextPair(transport))
-        TKVListAddString(copy, XKVListKey(pair), XKVListStringValue(pair));
+    while (const XKVPair* pair = XKVListNextPair(transport)) {
+        const char* text = XKVListStringValue(pair);
+        TKVListAddString(copy, XKVListKey(pair), text ? text : std::to_string(XKVListIntValue(pair)).c_str());
+    }
     TKVListInsertList(server, "transport", copy);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -86,8 +87,11 @@ int conn_cfg_configure_server(int argc, char** argv, int backlog, XKVList* list)
 }
 
 const char* conn_cfg_get_main_option(XKVList* list, const char* key, const char* dflt) {
-    const char* value = list ? XKVListGetStringValue(list, key) : nullptr;
-    return value ? value : dflt;
+    if (const char* text = XKVListGetStringValue(list, key)) return text;
+    int found = 0;
+    const int number = XKVListGetIntValue(list, key, &found);
+    thread_local std::set<std::string> texts;  // not in the list, which other threads may read, too
+    return found > 0 ? texts.insert(std::to_string(number)).first->c_str() : dflt;
 }
 
 const char* conn_cfg_get_transport_option(XKVList* list, const char* key, const char* dflt) {

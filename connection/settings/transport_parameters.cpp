@@ -49,11 +49,7 @@ void tell_unread_parameters(XKVList* properties) {
     while (const XKVPair* pair = XKVListNextPair(section.get())) {
         const std::string key = XKVListKey(pair) ? XKVListKey(pair) : "";
         const auto& names = TransportParameter::names;
-        if (std::find(std::begin(names), std::end(names), key) != std::end(names)) {
-            if (!XKVListStringValue(pair) && key != "ip-tos")
-                tell_without_effect("Transport parameter '" + key + "' has no effect, as it isn't a text");
-            continue;
-        }
+        if (std::find(std::begin(names), std::end(names), key) != std::end(names)) continue;
         const auto* meant = std::find_if(std::begin(names), std::end(names),
                                          [&](const char* name) { return is_nearly(key, name); });
         if (meant != std::end(names))

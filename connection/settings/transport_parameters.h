@@ -44,7 +44,7 @@ inline constexpr TransportSwitch
 void tell_without_effect(const std::string& fault);
 void tell_wrong_value(TransportParameter name, std::string_view value, const char* can_be,
                       const char* otherwise);
-// Numbers where texts are read, and names that are nearly right. All others may be the program's own.
+// Names that are nearly right. All others may be the program's own.
 void tell_unread_parameters(xkv_list_tag* properties);
 
 }  // namespace quorvane

@@ -39,8 +39,6 @@ TEST_F(TransportParameters, AreToldWhenTheirNameIsNearlyRight) {
         EXPECT_THAT(told, HasSubstr(*meant ? "'" + std::string(meant) + "' may be meant" : "")) << name;
         EXPECT_EQ(told_by(look), "") << "once";
     }
-    XKVListAddInt(XKVListGetListValue(properties, "transport"), "tls", 1);
-    EXPECT_THAT(told_by([&] { tell_unread_parameters(properties); }), HasSubstr("'tls' has no effect"));
 }
 
 TEST_F(TransportParameters, AreToldWhereASwitchDoesNotDoWhatItSays) {
@@ -60,6 +58,8 @@ TEST_F(TransportParameters, AreToldWhereASwitchDoesNotDoWhatItSays) {
         const std::string told = told_by([&] { EXPECT_EQ(which.is_on(properties), is_on); });
         EXPECT_EQ(!told.empty(), is_told) << which.name << '=' << value << ": " << told;
     }
+    XKVListAddInt(XKVListGetListValue(properties, "transport"), "tls", 1);
+    EXPECT_TRUE(tls.is_on(properties));
 }
 
 // Each has a misspelling of its own, as one is told once.
