@@ -59,7 +59,9 @@ using CONN_INSTANCE = _CONN_INSTANCE;
 // In the order in which a connection lives: 0 always comes first, inside the call that
 // creates the connection, before that call returns the handle; a server's new
 // connections come with 0 and 1, each on a handle of its own. A failed connection (8)
-// stays until the application closes it. After ConnClose(handle, 0) or ConnCleanup nothing more comes.
+// stays until the application closes it, and takes no more output: a peer that has only closed its half
+// (1009, 0) gets what was written before. One of datagrams goes on: it may hear 8 when nobody listens at the
+// port to which it has sent some. After ConnClose(handle, 0) or ConnCleanup nothing more comes.
 enum : int {
     CONN_EVENT_OPENED = 0,
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
@@ -297,7 +299,8 @@ enum ConnPollMode : int {
 // Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);
-// For this connection alone, until the application has heard of it.
+// For this connection alone, until the application has heard of it. Without a network thread, a server over
+// TLS accepts nobody so: the handshake is input of the new connection.
 int ConnPollConnection(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);
 int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);  // the same
 // For these descriptors alone, with the select provider only.

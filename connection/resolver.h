@@ -1,5 +1,6 @@
 // The asynchronous name resolver: answers come from its cache at once, or later through the client's
-// callback, on a thread that polls; where several do, perhaps before the call that asked has returned.
+// callback, on a thread that polls; where several do, perhaps before the call that asked has returned. It
+// asks over UDP alone: of a name with dozens of addresses, some servers tell it none.
 #pragma once
 
 #include <netdb.h>
