@@ -9,6 +9,7 @@
 #include "connection/handles.h"
 #include "connection/testing/application.h"
 #include "connection/testing/keep_alive.h"
+#include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
 #include "peers/testing.h"
 
@@ -61,6 +62,14 @@ TEST_F(HubClient, RegistersAndExchangesMessages) {
     EXPECT_EQ(qvCloseServer(handle), -1);
     ConnPoll(CONN_POLL_ALL, 0, nullptr);
     EXPECT_EQ(hub.read(), pack_hub_message(last.get())) << "a close delivers what was sent";
+}
+
+TEST_F(HubClient, TakesNumbersAmongTransportParameters) {
+    const XKVListOwner parameters(XKVListCreate());
+    XKVListAddInt(XKVListCreateList(parameters.get(), "transport"), "tls", 1);
+    const KVListOwner server(TKVListCreate());
+    add_transport(server.get(), parameters.get());
+    EXPECT_STREQ(TKVListGetStringValue(TKVListGetListValue(server.get(), "transport"), "tls"), "1");
 }
 
 TEST_F(HubClient, TellsATakenPortFromAFreeOne) {
