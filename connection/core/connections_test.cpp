@@ -133,6 +133,18 @@ TEST_P(Connections, AClosingOneDeliversItsOutputToAPeerThatTalks) {
     }
 }
 
+// Though all that it still has to say is with the system.
+TEST_P(Connections, AClosingOneEndsWhenItsPeerIsGone) {
+    const auto peer = peer_of_server();
+    const std::string data(300'000, 'x');
+    ConnWrite(accepted, data.data(), data.size(), nullptr);
+    ASSERT_EQ(ConnClose(accepted, 2), CONN_PENDING);
+    poll_until([] { return false; }, 5);
+    peer->reset();
+    const auto& events = heard[accepted].events;
+    EXPECT_TRUE(poll_until([&] { return std::count(events.begin(), events.end(), CONN_EVENT_CLOSED) == 1; }));
+}
+
 TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     const auto stopped = peer_of_server();
     CONN_HANDLE* const slow = accepted;

@@ -517,6 +517,8 @@ void FDTCPPort::limit_unsent(int most) {
 bool FDTCPPort::holds_output() const {
     if (output_size()) return true;
     if (!closing() || blocking_) return false;
+    // Those for a peer that is gone never leave. select() finds such a connection writable, and no more.
+    if (send(fd(), "", 0, MSG_DONTWAIT | MSG_NOSIGNAL) < 0) return false;
     int unsent = 0;
     // An emulated system may know only what the peer has not confirmed yet.
     return (ioctl(fd(), SIOCOUTQNSD, &unsent) == 0 || ioctl(fd(), SIOCOUTQ, &unsent) == 0) && unsent > 0;
