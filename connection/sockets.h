@@ -222,8 +222,10 @@ void conn_delete_bkgnd_timer(unsigned long id);  // does nothing
 long conn_process_timers(void* reserved);        // milliseconds to the next
 int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 
-// ---- polling: how many messages wait, -2 when the time ran out, -1 on failure -------------------
+// ---- polling ------------------------------------------------------------------------------------
 
+// Above 0 when messages have come, -2 when the time ran out, -1 on failure. Take all that wait then: those that
+// are left aren't told of again.
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
 // For one connection. A timer of the application ends these early, with 0.
@@ -232,7 +234,7 @@ int conn_scan_socket_stv(int fd, timeval* stop_time, int mode);
 int conn_scan_socket(int fd, int timeout, int mode);  // seconds
 int conn_scan_input(int fd, int timeout);
 int conn_check_socket_status(SOCKET_TYPE fd);  // the socket's pending error
-void conn_main_loop();                         // until messages wait; call it again, until conn_shutdown
+void conn_main_loop();                         // until messages have come; call it again, until conn_shutdown
 void conn_shutdown();
 void conn_do_clearance();
 void conn_ignore_signals();  // changes nothing
