@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "connection/failures.h"
+#include "connection/handles.h"
 #include "connection/security/module_loader.h"
 #include "connection/testing/application.h"
 #include "connection/testing/program.h"
@@ -428,6 +429,23 @@ TEST_P(Tls, AClosingConnectionDeliversALongMessageFirst) {
     ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_SIMPLE), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
     EXPECT_THAT(heard[client].messages, ElementsAre(message));
+}
+
+TEST_P(Tls, WhoHasClosedHisHalfGetsALongAnswer) {
+    const string answer(8'000'000, 'y');
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    CONN_HANDLE* client = nullptr;
+    react = [&](CONN_EVENT& event) {
+        if (event.event == CONN_EVENT_CONNECTED) ConnWrite(event.handle, "x", 1, nullptr);
+        if (event.event == CONN_EVENT_OUTPUT_EMPTY && event.handle == client)
+            shutdown(quorvane::number_of(client), SHUT_WR);
+        if (event.handle != accepted) return;
+        if (event.event == CONN_EVENT_INPUT) ConnWrite(event.handle, answer.data(), answer.size(), nullptr);
+        if (event.event == CONN_EVENT_EXCEPTION) ConnClose(event.handle, 1);
+    };
+    ASSERT_EQ(connect(serve(), CONN_ASYNC, &client), CONN_SUCCESS);
+    EXPECT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
+    EXPECT_EQ(heard[client].input.size(), answer.size());
 }
 
 // Whether it has yet to hear of the client, or works on its first message.

@@ -161,7 +161,8 @@ int ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, con
         case CONN_EVENT_EXCEPTION: {
             // The application has not heard of this connection yet, and need not.
             const bool unknown = handshake() == Handshake::as_server && !upgrade_;
-            end_handshake(false);
+            // Afterwards, who has said all may still read what waits for him.
+            if (handshake() != Handshake::done) end_handshake(false);
             if (!unknown) break;
             connection().Close(0);
             return CONN_SUCCESS;
@@ -246,9 +247,10 @@ void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) co
 // ---- bytes --------------------------------------------------------------------------------------
 
 int ConnSecureChannel::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
-    if (handshake() != Handshake::done) return CONN_ERROR_STATE;
-    conn_debug_line("CSC(%d): send(%d)\n", GetPortHandle(), count);
     FDPort& transport = connection().transport();
+    if (handshake() != Handshake::done || transport.GetState() != PORT_STATE_CONNECTED)
+        return CONN_ERROR_STATE;
+    conn_debug_line("CSC(%d): send(%d)\n", GetPortHandle(), count);
     if (transport.protects()) return transport.send_plain(buffers, count);
 
     size_t total = 0;

@@ -398,9 +398,11 @@ void FDTCPPort::answer_keep_alives() {
 
 // ---- sending ------------------------------------------------------------------------------------
 
-// Also while it closes, what protects the output: the peer couldn't read the rest if a part were missing.
+// Also while it closes, and when the peer has said all, what protects the output: the peer couldn't read the
+// rest if a part were missing.
 int FDTCPPort::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS*) {
-    if (GetState() != PORT_STATE_CONNECTED && !(protector_ && closing())) return CONN_ERROR_STATE;
+    if (GetState() != PORT_STATE_CONNECTED && !protecting_ && !(protector_ && closing()))
+        return CONN_ERROR_STATE;
     if (write_error_) return CONN_ERROR_SEND;
     if (blocking_) return send_blocking(buffers, count);
     add_copy(output_, buffers, count);
