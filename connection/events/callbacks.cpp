@@ -142,7 +142,8 @@ bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
     if (next.is_end) {
         PORT_SCAN_ARGS none;
         port->transport().resume_input(FDPort::UNTOLD);
-        handle(*port, READABLE | BROKEN, scan ? *scan : none);
+        // Who leaves once the answer has left doesn't want to hear of the end.
+        if (port->transport().hears()) handle(*port, READABLE | BROKEN, scan ? *scan : none);
     } else if (next.follows_callback || !outdated(next.event, *port)) {
         PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, next.event, next.messages);
