@@ -462,6 +462,7 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
         case CONN_EVENT_CLOSED:
             ++owner.stat.closed;
             closed_ = true;
+            if (called_elsewhere()) number = transport().descriptor();
             if (traced(CONN_TRACE_OPEN)) conn_printf("closed(%d,%d)\n", handle, GetPortHandle());
             owner.remove(*this);
             break;

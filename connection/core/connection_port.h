@@ -13,6 +13,7 @@
 
 namespace quorvane {
 
+class Descriptor;
 class FDPort;
 struct PORT_SCAN_ARGS;
 struct WaitingEvent;
@@ -110,9 +111,13 @@ public:
     bool accepted_by(const ConnectionPort& server) const { return server_.lock().get() == &server; }
     void show_counts();      // in the record
     std::thread::id caller;  // the thread inside this connection's callback
-    int calls = 0;           // how deep
-    int64_t heard = 0;       // calls so far; of a server, also those for who has come to it
-    struct {                 // see waiting_events.h
+    bool called_elsewhere() const {
+        return caller != std::thread::id() && caller != std::this_thread::get_id();
+    }
+    std::shared_ptr<Descriptor> number;  // closed, but not given away while that callback may still use it
+    int calls = 0;                       // how deep
+    int64_t heard = 0;                   // calls so far; of a server, also those for who has come to it
+    struct {                             // see waiting_events.h
         int events = 0;
         int follow_callback = 0;       // of these
         size_t memory = 0;             // of those that hold up input, in bytes

@@ -592,6 +592,35 @@ TEST_F(OneInstance, SaysHowMuchAConnectionGaveUpAlsoWhenThatHasToWait) {
     EXPECT_GT(given_up, 10'000'000);
 }
 
+// Which may close it, too, and must not meet who came next.
+TEST_F(OneInstance, GivesTheNumberOfAClosedConnectionToNobodyWhileItsCallbackRuns) {
+    static std::function<void()> work;
+    static std::atomic<CONN_HANDLE*> accepted;
+    accepted = nullptr;
+    const int port = port_of(serve(raw, [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_ACCEPTED) accepted = event->handle;
+        if (event->event == CONN_EVENT_TIMER) work();
+        return 0;
+    }));
+    const auto first = Peer::connected(port);
+    ASSERT_TRUE(poll_until([] { return accepted != nullptr; }));
+    CONN_HANDLE* const closed = accepted;
+    work = [&] {
+        auto other = threads(1, [&](int) {
+            const auto next = Peer::connected(port);
+            accepted = nullptr;
+            EXPECT_EQ(ConnClose(closed, 2), CONN_SUCCESS);
+            EXPECT_TRUE(poll_until([] { return accepted != nullptr; }));
+        });
+        join(other);
+        EXPECT_NE(accepted, closed);
+        EXPECT_EQ(ConnClose(closed, 0), CONN_ERROR_HANDLE);
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(closed, &event), CONN_SUCCESS);
+}
+
 // What another thread does while the connection's callback runs waits for its end.
 TEST_F(OneInstance, TellsItsOwnAndTheApplicationsEventsApart) {
     static std::function<void()> work;

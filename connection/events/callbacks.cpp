@@ -68,7 +68,7 @@ bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, b
     if (!lock.multi_threaded()) return false;
     if (on_network_thread() || port.untold.goes_on) return true;
     if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
-    if (port.calls && port.caller != std::this_thread::get_id()) return true;
+    if (port.called_elsewhere()) return true;
     // What the application does itself doesn't wait for what it hasn't asked for yet, but for event 0.
     const bool by_itself = of_application || event.event == CONN_EVENT_HIGH_WATER;
     return port.untold.events && !(by_itself && port.heard);
@@ -117,6 +117,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     }
     if (--port.calls > 0) return;
     port.caller = {};
+    port.number.reset();
     callback_waits.left();
     if (networked_ && port.untold.events) wake_application();  // other threads may tell them now
 }
