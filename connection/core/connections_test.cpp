@@ -133,6 +133,16 @@ TEST_P(Connections, AClosingOneDeliversItsOutputToAPeerThatTalks) {
     }
 }
 
+TEST_P(Connections, WhoHasSaidAllReadsOnWhileTheApplicationHasYetToClose) {
+    const auto peer = peer_of_server();
+    const std::string answer(8'000'000, 'x');
+    ConnWrite(accepted, answer.data(), answer.size(), nullptr);
+    shutdown(peer->fd(), SHUT_WR);
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
+    size_t arrived = 0;
+    EXPECT_TRUE(poll_until([&] { return (arrived += peer->read(1'000'000)) == answer.size(); }));
+}
+
 // Though all that it still has to say is with the system.
 TEST_P(Connections, AClosingOneEndsWhenItsPeerIsGone) {
     const auto peer = peer_of_server();

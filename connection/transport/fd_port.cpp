@@ -94,7 +94,8 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
         conn_printf("raise_exception(%s %d,%d,%s,%d,%s)\n", GetName(), fd(), result, ConnGetErrorName(result),
                     error, ConnGetOsErrorName(error));
     if (result == CONN_ERROR_SECURITY) connection().distrust = ConnLastFailure().reason;
-    if (!survives_errors()) stop_waiting_for(~0);  // a failed descriptor would be reported again and again
+    // A failed descriptor would be reported again and again. But who has said all may still read.
+    if (!survives_errors()) stop_waiting_for(is_paused(ENDED) ? READABLE : ~0);
     const PORT_ERROR_INFO info{result, error, address};
     return notify(CONN_EVENT_EXCEPTION, &info, sizeof info);
 }
@@ -104,12 +105,10 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
 int FDPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("ioport::close(%d,%d,%d)\n", fd(), flags, 0);
     if (state_ >= PORT_STATE_CLOSING) return conn_traced("VerifyRequest(PORT_CLOSE)", CONN_ERROR_STATE);
-    const bool has_failed = state_ == PORT_STATE_ERROR;
-    // Who has said all may still read.
-    patient_ = flags && (state_ == PORT_STATE_CONNECTED || (has_failed && is_paused(ENDED)));
+    const bool may_read = state_ == PORT_STATE_CONNECTED || (state_ == PORT_STATE_ERROR && is_paused(ENDED));
+    patient_ = flags && may_read;
     state_ = PORT_STATE_CLOSING;
     if (patient_ && holds_output()) {
-        if (has_failed) output_waits();
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
         if (flags & 2 || is_paused(AT_MARK)) pause_input(ENDED);

@@ -319,6 +319,9 @@ void FDTCPPort::handle_ready(int events) {
                 if (in_use()) check_expiration();
             }
             return;
+        case PORT_STATE_ERROR:  // the peer has said all, and reads on
+            if (events & WRITABLE) write_output();
+            return;
         default:
             return;
     }
