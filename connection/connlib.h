@@ -263,8 +263,9 @@ int pfnTimerCallBackWrapper(CONN_EVENT* event);
 // ---- control and events -------------------------------------------------------------------------
 
 int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);  // as ConnIoCtl
-// To the connection's callback. What `data` points to is copied, or, with size 0, as it is: then this returns
-// when the callback has, if another thread was inside it, too; after a second at most.
+// To the connection's callback. While another thread is inside that, it gets a copy of the bytes that `data`
+// points to. A pointer with size 0 comes as it is, and this waits until the callback has had it, a second at
+// most.
 int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);
 int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
 int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing

@@ -33,8 +33,8 @@ struct TransportSwitch {
 
     bool is_on(xkv_list_tag* properties) const;
 };
-// Words have never counted for the first two. Where one stands, that would shut out clients that work now, or
-// let in strangers.
+// The first two take no words: where one stands, it would shut out clients that speak in the clear, or let in
+// strangers.
 inline constexpr TransportSwitch
     tls = {"tls", false, TransportSwitch::digits, "all goes in the clear"},
     client_auth = {"client-auth", true, TransportSwitch::digits, "clients are asked for a certificate"},
