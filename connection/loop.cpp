@@ -145,11 +145,14 @@ void Loop::close() {
 }
 
 void Loop::poll(int milliseconds) {
-    ++depth_;
+    const struct Deeper {
+        int& depth;
+        explicit Deeper(int& depth) : depth(++depth) {}
+        ~Deeper() { --depth; }  // also when a callback throws, and the application goes on
+    } here(depth_);
     // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
     ConnPoll(CONN_POLL_ALL, depth_ == 1 && has_work() ? 0 : milliseconds, nullptr);
     if (depth_ == 1) do_posted();
-    --depth_;
 }
 
 bool Loop::has_work() {
@@ -163,7 +166,14 @@ void Loop::do_posted() {
         const std::lock_guard guard(lock_);
         now.swap(posted_);
     }
-    for (const auto& work : now) work();
+    auto next = now.begin();
+    try {
+        while (next != now.end()) (*next++)();
+    } catch (...) {  // the others are for the next poll
+        const std::lock_guard guard(lock_);
+        posted_.insert(posted_.begin(), next, now.end());
+        throw;
+    }
 }
 
 // ---- the way in -----------------------------------------------------------------------------------------
@@ -178,12 +188,9 @@ void Loop::post(std::function<void()> work) {
 
 void Loop::call(const std::function<void()>& work) {
     if (std::this_thread::get_id() == owner_) return work();
-    std::promise<void> done;
-    post([&] {
-        work();
-        done.set_value();
-    });
-    done.get_future().wait();
+    std::packaged_task<void()> task(work);
+    post([&] { task(); });
+    task.get_future().get();
 }
 
 void Loop::wake() {

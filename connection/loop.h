@@ -52,7 +52,7 @@ public:
 
     // Any thread.
     void post(std::function<void()> work);  // done by a later poll, in order; never waits
-    // Returns when the work is done. The loop's own thread does it at once.
+    // Returns when the work is done, or has thrown, and throws that. The loop's own thread does it at once.
     void call(const std::function<void()>& work);
     void wake();  // ends the poll; signal handlers may call it, too
 

@@ -42,6 +42,24 @@ TEST(LoopTest, RunsNothingPostedInsideACallback) {
     while (!done) loop.poll(1000);
 }
 
+TEST(LoopTest, GoesOnAfterWorkHasThrown) {
+    Loop loop;
+    std::vector<int> done;
+    for (const int each : {1, 2, 3}) {
+        loop.post([&done, each] {
+            done.push_back(each);
+            if (each == 1) throw each;
+        });
+    }
+    EXPECT_THROW(loop.poll(1000), int);
+    const Timer timer = loop.after(1, [] { throw 2; });
+    EXPECT_THROW(while (true) loop.poll(1000), int);
+    loop.post([&done] { done.push_back(4); });
+    loop.poll(0);
+    EXPECT_EQ(done, (std::vector{1, 2, 3, 4}));
+    EXPECT_THROW(Loop("worker").call([] { throw 3; }), int);
+}
+
 TEST(LoopTest, ATimerEndsWithItsObjectAlsoFromItsOwnWork) {
     Loop loop;
     int fired = 0, ended = 0;
