@@ -41,7 +41,7 @@ unsigned long ConfGetEventDBID(const _CfgEvent* event);  // of the object that i
 // Connects, registers, and answers only when that is done. The parameters: "host", "port" (a text),
 // "protocol" of the connection ("simple"), "encoding" ("1": our texts are UTF-8), "timeout"; the sections
 // "transport", "application" and "proxy"; and the section "kestrin" with "app-name", "app-type" (an integer),
-// "user-name" and "user-password".
+// "user-name" and "user-password", which can only be sent with Kestrin's key in VTRX_CFG_KEY.
 //
 // Kestrin can ask for TLS before the password goes out, but whoever stands between can take that question
 // away, and can replay what he saw. Only "transport" with "tls" = "1" and "tls-target-name-check" = "host"

@@ -8,9 +8,9 @@
 //     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
-// All calls, and all callbacks, belong to the thread that opened the handles; requests leave at its next
-// poll, and callbacks come from its polls, never inside a call. A failing call gives -1 (or null) and says
-// why on the error stack: DPopErrorMessage.
+// One thread makes all calls, for all handles, and gets all callbacks; requests leave at its next poll, and
+// callbacks come from its polls, never inside a call. A failing call gives -1 (or null) and says why on the
+// error stack: DPopErrorMessage.
 #pragma once
 
 #include <cstddef>
@@ -138,7 +138,7 @@ const char* dblib_get_version_info();
 // Each gives the id of its request, or -1. They are worked in order.
 int DExecSQL(int handle, const char* statement);
 int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
-int DExecProc(int handle, const char* call);
+int DExecProc(int handle, const char* call);                    // "add_up first=1, second='two', sum=@out"
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
 int D3ExecProc(int handle, int request, const char* call);
 int DExecScript(int handle, const char* script, const char* separator);
@@ -153,7 +153,7 @@ int DGetLocale(int handle, const char* reserved);
 int DStartClient(int handle, int database_type, int workers);
 int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
                     const char* server, const TKVList* access_point);
-int DAbandonRequest(int handle, int request);
+int DAbandonRequest(int handle, int request);  // one that waits; what is being worked goes on
 
 // Remote handles. DWaitRequest gives up when nothing has come for so many seconds.
 int DDispatch(int socket);                               // reads, and tells what has come; after each poll

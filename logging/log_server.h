@@ -1,5 +1,6 @@
 // A program's log: numbered events and debug text, written to the outputs that section "log" of the
 // application's options names. Any thread may log. An event below the level asked for costs one look-up.
+// Others are written a moment later: disconnect() waits for that, also where abort() or _exit() comes next.
 //
 // The texts and levels of events stand in message files: common.lms has those that the libraries log, and an
 // application has a file of its own, with numbers that common.lms doesn't use.
