@@ -16,7 +16,7 @@ enum CONN_PROTO : int {
     CONN_PROTO_EXT = 6,     // the application's own table
     CONN_PROTO_HELLO = 7,
     CONN_PROTO_STAT = 8,
-    CONN_PROTO_SETUP = 9,  // servers: finds out what each client speaks
+    CONN_PROTO_SETUP = 9,  // servers: finds out what each client speaks. What leaves before that isn't framed
     CONN_PROTO_SOCKET = 10,
     CONN_PROTO_FD = 11,  // a descriptor of the application
 };

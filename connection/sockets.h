@@ -21,6 +21,8 @@ using SOCKET_TYPE = int;
 
 // ---- queues of messages -------------------------------------------------------------------------
 
+// Whoever answers later, as a worker does, may find somebody else under the number: ConnQueryConnection tells
+// them apart.
 struct request {
     unsigned char* req_data;  // the request's own
     int req_length;
@@ -195,7 +197,8 @@ conn_ioctl_proc_t conn_set_closed_callback(conn_ioctl_proc_t cb);    // deprecat
 conn_opened_proc_t conn_set_opened_callback(conn_opened_proc_t cb);  // deprecated; never called
 
 int conn_write(int fd, unsigned char* data, int length);
-int conn_close(int fd);  // its messages that still wait in a queue are gone, too
+// At once. May wait for a callback, as ConnClose does. Messages that still wait in a queue are gone, too.
+int conn_close(int fd);
 int conn_close_ex(int fd, int mode);  // 2: once the output has left
 int conn_read(int fd);                // 1: messages wait in its queue
 int conn_output_queue_length(int fd);
