@@ -185,7 +185,8 @@ struct SyncQueryResult {
 // Each waits for the end of its request, but not past end_deadline() in foundation/threads/process_end.h: 1,
 // -1 failed, -96 the worker or its database is lost, now or earlier, 0 an answer that can't be read. That
 // ends the connection, too, since what comes late would answer the next call. A request that finds its
-// database gone may give -1 first, with the status 8 (notConnected).
+// database gone may give -1 first, with the status 8 (notConnected). Callbacks may run meanwhile, and
+// can't ask the same handle; but while a call in a callback waits, others do so, too, for some seconds.
 int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
 int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
 int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,

@@ -135,6 +135,39 @@ TEST_F(DatabaseTest, SynchronousCallsWaitForTheEndOfTheirRequest) {
     }
 }
 
+// Else who asks at each message that comes is called again and again within his first call.
+TEST_F(DatabaseTest, ACallbackThatAsksHoldsUpTheOthers) {
+    constexpr size_t often = 3;
+    std::vector<std::unique_ptr<AnsweringWorker>> workers;
+    Loop elsewhere("workers");
+    elsewhere.post([&] {
+        while (workers.size() < often) {
+            const int number = int(workers.size());
+            ScriptedWorker entering = worker(number);
+            entering.enter(number);
+            workers.push_back(std::make_unique<AnsweringWorker>(
+                std::move(entering), [](auto& worker, const Received& request) {
+                    usleep(5'000);
+                    worker.send(Reply(request.id() == MSG_OPENDB ? MSG_DBOPENED : MSG_SQLEXECUTED, 1));
+                }));
+        }
+    });
+    std::vector<int> outcomes;
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+    const Timer message = loop.every(1, [&, is_inside = false]() mutable {
+        if (outcomes.size() == often) return;
+        EXPECT_FALSE(std::exchange(is_inside, true));
+        const int handle = DOpenServerX(&how);
+        SyncQueryResult result;
+        outcomes.push_back(DSyncExecSQL(handle, &result, 0, "insert"));
+        DSyncRelease(&result);
+        DCloseServer(handle);
+        is_inside = false;
+    });
+    EXPECT_TRUE(becomes_true([&] { return outcomes.size() == often; }));
+    EXPECT_EQ(outcomes, std::vector(often, 1));
+}
+
 TEST_F(DatabaseTest, ARefusedSynchronousCallLeavesAResultThatCanBeReleased) {
     const std::function<int(SyncQueryResult*)> calls[] = {
         [](auto* result) { return DSyncExecSQL(-1, result, 0, "select"); },

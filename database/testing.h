@@ -106,24 +106,32 @@ private:
     std::string input_;
 };
 
-// Answers by itself, as long as the loop of its thread works.
+// Answers by itself, on a thread of its own.
 class AnsweringWorker {
 public:
     using Answer = std::function<void(ScriptedWorker& worker, const Received& request)>;
 
     AnsweringWorker(ScriptedWorker worker, Answer answer)
-        : worker_(std::move(worker)), answer_(std::move(answer)), timer_(Loop::every(1, [this] {
-              Received request;
-              while (worker_.has_next(request)) {
-                  worker_.send(Reply(MSG_SETLIMIT));
-                  answer_(worker_, request);
-              }
-          })) {}
+        : worker_(std::move(worker)), answer_(std::move(answer)) {
+        loop_.call([this] {
+            timer_ = Loop::every(1, [this] {
+                Received request;
+                while (worker_.has_next(request) && request.id() != MSG_DISCONNECTED) {
+                    worker_.send(Reply(MSG_SETLIMIT));
+                    answer_(worker_, request);
+                }
+            });
+        });
+    }
+    ~AnsweringWorker() {
+        loop_.call([this] { timer_.stop(); });
+    }
 
 private:
     ScriptedWorker worker_;
     const Answer answer_;
-    const Timer timer_;
+    Timer timer_;
+    Loop loop_{"worker"};
 };
 
 // An event, as the callback saw it.

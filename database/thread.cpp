@@ -33,14 +33,23 @@ void poll(int milliseconds) {
 }
 
 class SessionLink : public ServerLink {
+    using Clock = std::chrono::steady_clock;
+
 public:
     explicit SessionLink(std::shared_ptr<Session> session) : session_(std::move(session)) {}
     ~SessionLink() override { session_->close(); }
 
     int number() const override { return session_->id(); }
-    bool send(const void* data, size_t size) override { return session_->ask(data, size); }
+    bool send(const void* data, size_t size) override {
+        sent_ = Clock::now();
+        return session_->ask(data, size);
+    }
+    // Who asks in a callback, as at each message that comes, isn't called again meanwhile. If it takes long,
+    // the others have to go on, or somebody takes the application for dead.
     bool wait(int milliseconds) override {
-        poll(milliseconds);
+        const bool may_hold_up =
+            Loop::current()->is_polling() && Clock::now() - sent_ < std::chrono::seconds(5);
+        if (!may_hold_up || !session_->serve_workers(milliseconds)) poll(milliseconds);
         return true;  // a lost session says so in a reply
     }
     void lose() {
@@ -51,6 +60,7 @@ public:
 
 private:
     const std::shared_ptr<Session> session_;
+    Clock::time_point sent_;
 };
 
 }  // namespace

@@ -165,6 +165,17 @@ void Session::tell_now() {
     }
 }
 
+bool Session::serve_workers(int milliseconds) {
+    const auto alive = shared_from_this();
+    const bool is_one_expected = port_;
+    if (is_one_expected) hear_strangers();
+    for (const auto& worker : std::vector(workers_))
+        if (replies_.empty()) worker->serve(worker->copy() || is_one_expected ? 1 : milliseconds);
+    if (workers_.empty() && replies_.empty()) return false;
+    tell_now();
+    return true;
+}
+
 void Session::tell(const Packet& reply) {
     const auto alive = shared_from_this();
     if (!replies_.empty()) tell_now();
@@ -286,7 +297,7 @@ void Session::stop_listening() {
 
 // ---- workers that connect -------------------------------------------------------------------------------
 
-void Session::hear_last_words() {
+void Session::hear_strangers() {
     const auto alive = shared_from_this();
     if (port_) ConnPollConnection(port_, CONN_POLL_CONNECTION, 0, nullptr);
     for (CONN_HANDLE* stranger : std::set(strangers_))

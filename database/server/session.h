@@ -43,10 +43,11 @@ public:
     void close();                                // sends what was asked, and tells nothing more
     void lose();                                 // answers every open request, then tells of the end
     void tell_now();                             // what would wait for the next poll
+    bool serve_workers(int milliseconds);        // polls only for them; false: there are none
 
     // For its workers.
     const DatabaseAccess& access() const { return access_; }
-    void hear_last_words();  // of one that has ended: its connection may not have been looked at yet
+    void hear_strangers();  // at once: one of them may be a worker, which may even have ended
     void failed(const WorkerProgram& worker, const std::string& reason, int code);  // before it registered
     void open_database(WorkerProgram& worker);
     void forward_waiting();

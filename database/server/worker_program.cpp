@@ -93,7 +93,7 @@ void WorkerProgram::printed(std::string_view lines) {
 
 void WorkerProgram::ended(const std::string& how, int code) {
     const auto alive = shared_from_this();
-    if (session_ && !was_registered_) session_->hear_last_words();
+    if (session_ && !was_registered_) session_->hear_strangers();
     // Once it has registered, the end of its connection counts: answers may still wait there.
     if (session_ && !was_registered_) {
         const std::string words = last_printed_.empty() ? "" : " and the words: " + last_printed_;
@@ -148,6 +148,13 @@ void WorkerProgram::stop() {
         server_.log(5021, program_.c_str(), refused);
     }
     forget_when_gone();
+}
+
+void WorkerProgram::serve(int milliseconds) {
+    if (connection_)
+        ConnPollConnection(connection_, CONN_POLL_CONNECTION, milliseconds, nullptr);
+    else if (process_)
+        process_->wait_for_end(milliseconds);
 }
 
 void WorkerProgram::end_within(Clock::time_point deadline) {
