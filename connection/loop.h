@@ -38,7 +38,8 @@ private:
 
 class Loop {
 public:
-    // Of the calling thread, on the instance it has or a new one. Throws std::system_error when no
+    // Of the calling thread, on the instance it has or a new one. Threads that have joined that may take its
+    // wake-ups: then what is posted waits for the end of the poll. Throws std::system_error when no
     // descriptor is left.
     Loop();
     // Of a new thread, served until the destructor, or by `serve`, which polls and returns when told to.
@@ -54,7 +55,7 @@ public:
     void post(std::function<void()> work);  // done by a later poll, in order; never waits
     // Returns when the work is done, or has thrown, and throws that. The loop's own thread does it at once.
     void call(const std::function<void()>& work);
-    void wake();  // ends the poll; signal handlers may call it, too
+    void wake();  // ends the poll, as a signal alone may not; its handler may call it, too
 
     // The loop's own thread. Timers also run without a Loop, wherever the thread has an instance.
     [[nodiscard]] static Timer every(int milliseconds, std::function<void()> work);  // first after one period
