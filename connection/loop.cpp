@@ -155,6 +155,11 @@ void Loop::poll(int milliseconds) {
     if (depth_ == 1) do_posted();
 }
 
+bool Loop::is_polling() const {
+    ConnLib* const lib = ConnLibInstance();
+    return depth_ > 0 || (lib && Entered(*lib)->entered > 1);
+}
+
 bool Loop::has_work() {
     const std::lock_guard guard(lock_);
     return !posted_.empty();

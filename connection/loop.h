@@ -63,7 +63,7 @@ public:
     // Waits for events, at most this long, and handles them; then does what was posted, unless it was called
     // from a callback or from posted work.
     void poll(int milliseconds);
-    bool is_polling() const { return depth_ > 0; }  // true in callbacks and posted work
+    bool is_polling() const;  // true in posted work and callbacks, also of a poll without the loop
 
 private:
     bool open();
