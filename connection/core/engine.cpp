@@ -132,6 +132,14 @@ void ConnLib::let_sleepers_notice() {
         lock.wait_until(Clock::now() + step);
 }
 
+// Who was woken up for nothing doesn't wait again before all have noticed: his waits would end at once, and
+// keep the lock from the others.
+void ConnLib::let_others_notice() {
+    const Unlocked gap(lock);
+    const AroundWait hooks;
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+}
+
 void ConnLib::Print() {
     int number = 0;
     for (const Slot& each : table_)
@@ -176,14 +184,17 @@ private:
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
     const PollForSome here(polls_for_some_, scan);
-    const bool is_single_pass = !scan.is_for_some() && (!networked_ || on_network_thread());
+    const bool is_networking = !networked_ || on_network_thread();
+    const bool is_single_pass = !scan.is_for_some() && is_networking;
     const int64_t end = g_clock64() + scan.timeout;
     for (bool busy = false;;) {
         if (!scan.looks_at_one()) find_left_messages(scan);
         if (scan.is_over || scan.nRequests || busy) return CONN_SUCCESS;
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
         if (const int result = pass(scan, left, busy); result >= CONN_ERROR_INIT) return result;
-        if (!busy && !scan.nRequests && (is_single_pass || !left)) return CONN_TIME_PASSED;
+        if (busy || scan.nRequests || scan.is_over) continue;
+        if (is_networking && left && sleepers_.are_waking()) let_others_notice();
+        if (is_single_pass || !left) return CONN_TIME_PASSED;
     }
 }
 

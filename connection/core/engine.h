@@ -106,6 +106,7 @@ private:
     Slot* slot(int fd);
     void wake_all();  // whatever they wait for
     void let_sleepers_notice();
+    void let_others_notice();
 
     int poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
     int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);

@@ -404,6 +404,35 @@ TEST_F(OneInstance, LetsACallbackWaitForTheNextMessage) {
     }
 }
 
+// All that wait are woken up for what is new. Who is early must not keep the processor busy until the last
+// has noticed.
+TEST_F(OneInstance, SparesTheProcessorWhileOthersWakeUp) {
+    static thread_local bool is_late = false;
+    static std::atomic<bool> is_waiting, may_notice;
+    is_waiting = may_notice = false;
+    ConnSetLockHook([] { is_waiting = is_waiting || is_late; },
+                    [] { EXPECT_TRUE(!is_late || wait_until([] { return may_notice.load(); })); });
+    auto late = threads(1, [](int) {
+        is_late = true;
+        ConnPoll(CONN_POLL_EVENTS, 10'000, nullptr);
+    });
+    EXPECT_TRUE(wait_until([] { return is_waiting.load(); }));
+    int due = 0;
+    CONN_CREATE info{};
+    info.cookie = &due;
+    CONN_HTIMER* timer = nullptr;
+    ASSERT_EQ(ConnCreateTimer(
+                  &info, [](CONN_EVENT* event) { return ++*static_cast<int*>(event->cookie); }, 50, &timer),
+              CONN_SUCCESS);
+    const int64_t begin = g_clock64();
+    int polls = 0;
+    for (; !due; ++polls) ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+    EXPECT_LE(polls, 10 * (g_clock64() - begin + 2));
+    may_notice = true;
+    join(late);
+    ConnSetLockHook(nullptr, nullptr);
+}
+
 TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
     const auto peer = Peer::listening();
     CONN_CREATE info{};
