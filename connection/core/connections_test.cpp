@@ -155,6 +155,22 @@ TEST_P(Connections, AClosingOneEndsWhenItsPeerIsGone) {
     EXPECT_TRUE(poll_until([&] { return std::count(events.begin(), events.end(), CONN_EVENT_CLOSED) == 1; }));
 }
 
+// Its system would reset it for what was not read, and drop what the peer had no room for yet.
+TEST_P(Connections, OneThatClosesAtOnceDeliversWhatHasLeft) {
+    const std::string answer(500'000, 'x');
+    const auto peer = peer_of_server();
+    ASSERT_EQ(ConnWrite(accepted, answer.data(), answer.size(), nullptr), CONN_SUCCESS);
+    ASSERT_TRUE(poll_until([&] { return heard[accepted].events.back() == CONN_EVENT_OUTPUT_EMPTY; }));
+    peer->write("more");
+    EXPECT_EQ(ConnClose(accepted, 0), CONN_SUCCESS);
+    size_t arrived = 0;
+    EXPECT_TRUE(poll_until([&] {
+        while (const size_t size = peer->read(1'000'000)) arrived += size;
+        return peer->at_end();
+    }));
+    EXPECT_EQ(arrived, answer.size());
+}
+
 TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     const auto stopped = peer_of_server();
     CONN_HANDLE* const slow = accepted;

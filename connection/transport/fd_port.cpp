@@ -105,10 +105,11 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
 int FDPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("ioport::close(%d,%d,%d)\n", fd(), flags, 0);
     if (state_ >= PORT_STATE_CLOSING) return conn_traced("VerifyRequest(PORT_CLOSE)", CONN_ERROR_STATE);
-    const bool may_read = state_ == PORT_STATE_CONNECTED || (state_ == PORT_STATE_ERROR && is_paused(ENDED));
-    patient_ = flags && may_read;
+    // Who has said all may still read.
+    const bool is_patient =
+        flags && (state_ == PORT_STATE_CONNECTED || (state_ == PORT_STATE_ERROR && is_paused(ENDED)));
     state_ = PORT_STATE_CLOSING;
-    if (patient_ && holds_output()) {
+    if (is_patient && holds_output()) {
         if (traced(CONN_TRACE_OPEN))
             conn_printf("ioport::close(%d,%d,%d) - pending \n", fd(), flags, static_cast<int>(output_size()));
         if (flags & 2 || is_paused(AT_MARK)) pause_input(ENDED);
@@ -127,7 +128,7 @@ int FDPort::finish_close(bool tell, size_t given_up) {
     const bool has_said_all = !output_size();
     drop_output();
     // To a peer whose bytes were not read the system sends an error in place of what it still has for it.
-    if (patient_) drop_input();
+    drop_input();
     stop_waiting_for(~0);
     state_ = PORT_STATE_CLOSED;
     if (has_said_all) take_leave();

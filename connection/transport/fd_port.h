@@ -136,7 +136,6 @@ private:
     int pauses_ = 0;    // but not for input: a set of Pause
     bool heeds_keep_alives_ = false;
     bool has_turn_ = false;
-    bool patient_ = false;  // the close lets the output leave
     int high_water_ = 0;
     int low_water_ = 0;
     int64_t waits_since_ = 0;  // output, for the peer
