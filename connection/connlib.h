@@ -223,7 +223,8 @@ int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, 
 // Flags 0: at once, dropping unsent output, and what the system still holds of it if the peer goes on
 // talking. While another thread runs the connection's callback, waits for its end, a second at most, so that
 // what the callback uses may be freed next. A callback that takes longer, or wants a lock that the caller
-// holds, may still run then. Others: once the output has left (2), 2 also stops reading.
+// holds, may still run then. Others: once the output has left (2), 2 also stops reading. A client that was
+// connected without CONN_ASYNC waits for that, as for a write.
 int ConnClose(CONN_HANDLE* handle, int flags);
 int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
 

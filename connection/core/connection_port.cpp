@@ -235,7 +235,12 @@ int ConnectionPort::Close(int flags) {
     if (traced(CONN_TRACE_OPEN)) conn_printf("connection::close(%d,%d,%d)\n", handle, flags, 0);
     // A layer may give the connection up on the network thread. The application hears of what was before.
     if (flags == 0 && !owner.on_network_thread()) silence();
-    return transport().Close(flags);
+    const int result = transport().Close(flags);
+    if (result != CONN_PENDING || record.conn_type != CONN_SYNC_CLIENT) return result;
+    // Nobody may poll for it afterwards.
+    if (poll_until([this] { return closed_; }, conn_get_max_timeout() * 1000) != CONN_SUCCESS)
+        transport().force_close();
+    return CONN_SUCCESS;
 }
 
 void ConnectionPort::silence() {

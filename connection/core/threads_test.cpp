@@ -621,6 +621,33 @@ TEST_F(OneInstance, SaysHowMuchAConnectionGaveUpAlsoWhenThatHasToWait) {
     EXPECT_GT(given_up, 10'000'000);
 }
 
+TEST_F(OneInstance, ABlockingClientThatLetsItsOutputLeaveWaitsForThat) {
+    const auto server = Peer::listening();
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
+    CONN_HANDLE* client = nullptr;
+    ASSERT_EQ(ConnConnect(&raw, ConnDefaultEventProc, &address, &client), CONN_SUCCESS);
+    const auto peer = server->accepted();
+    const std::string text(500'000, 'x');
+    ASSERT_EQ(ConnWrite(client, text.data(), text.size(), nullptr), CONN_SUCCESS);
+    size_t arrived = 0;
+    auto other = threads(1, [&](int) {
+        int state = 0;
+        EXPECT_TRUE(wait_until([&] {
+            return ConnIoCtl(client, PORT_GET_STATE, &state, sizeof state) != CONN_SUCCESS ||
+                   state != PORT_STATE_CONNECTED;
+        }));
+        peer->write("more");
+        EXPECT_TRUE(wait_until([&] {
+            arrived += peer->read(1'000'000);
+            return peer->at_end();
+        }));
+    });
+    EXPECT_EQ(ConnClose(client, 2), CONN_SUCCESS);
+    join(other);
+    EXPECT_EQ(arrived, text.size());
+}
+
 // Which may close it, too, and must not meet who came next.
 TEST_F(OneInstance, GivesTheNumberOfAClosedConnectionToNobodyWhileItsCallbackRuns) {
     static std::function<void()> work;

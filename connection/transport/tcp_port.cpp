@@ -521,7 +521,7 @@ void FDTCPPort::limit_unsent(int most) {
 // A close also waits for bytes that the system has and the peer had no room for yet.
 bool FDTCPPort::holds_output() const {
     if (output_size()) return true;
-    if (!closing() || blocking_) return false;
+    if (!closing()) return false;
     // Those for a peer that is gone never leave. select() finds such a connection writable, and no more.
     if (send(fd(), "", 0, MSG_DONTWAIT | MSG_NOSIGNAL) < 0) return false;
     int unsent = 0;
