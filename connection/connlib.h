@@ -67,6 +67,7 @@ enum : int {
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
     CONN_EVENT_CONNECTED = 2,  // address: the local and the remote one
     CONN_EVENT_INPUT = 3,      // data, size: raw bytes, a CONN_PROTO_EXT message, or a datagram of `address`
+                               // (16384 bytes of it at most)
     CONN_EVENT_REQUEST = 4,    // data: the conn_queue that holds the messages which have arrived
     CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
@@ -192,6 +193,8 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
 // Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does.
+// A pipe whose writers have left says so with event 8, once all has been read; with the select provider, with
+// event 3 and nothing to read.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 

@@ -5,6 +5,8 @@
 struct connection;
 struct xkv_list_tag;
 
+// ADDP looks after the other end only when the client's parameters say so: "protocol=addp;addp-timeout=5"
+// asks after five seconds without a word.
 enum CONN_PROTO : int {
     CONN_PROTO_UNKNOWN = -1,
     CONN_PROTO_DEFAULT = 0,
