@@ -643,14 +643,20 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
         CONN_CREATE info{};
         info.protoid = CONN_PROTO_UDP;
-        CONN_ADDRESS any, text, bytes, own_text, own_bytes;
+        CONN_ADDRESS any, text, bytes, own_text, own_bytes, own_port, mapped;
         CONN_HANDLE *older = nullptr, *server = nullptr, *client = nullptr;
         int port = 0;
         ConnInitPortAddress(&any, 0);
         ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &older);
+        sockaddr_in6 mapped_address{};
+        mapped_address.sin6_family = AF_INET6;
+        inet_pton(AF_INET6, "::ffff:127.0.0.1", &mapped_address.sin6_addr);
+        ConnInitSocketAddress(&mapped, &mapped_address, sizeof mapped_address);
+        if (const int result = ConnConnectEx(&info, ConnDefaultEventProc, &mapped, &mapped, &client))
+            return result;
         conn_enable_ipv6();
         info.protoid = CONN_PROTO_TCP;
-        ConnCreateServer(&info, ConnDefaultEventProc, &any, 0, &server);
+        ConnCreateServer(&info, ConnDefaultEventProc, &any, 100, &server);
         ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
         ConnInitHostPortAddress(&text, "127.0.0.1", port);
         const sockaddr_in address = Peer::address(port);
@@ -658,8 +664,9 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         ConnInitHostPortAddress(&own_text, "127.0.0.1", 0);
         const sockaddr_in own_address = Peer::address(0);
         ConnInitSocketAddress(&own_bytes, &own_address, sizeof own_address);
+        ConnInitPortAddress(&own_port, 0);
         for (const CONN_ADDRESS* to : {&text, &bytes}) {
-            const CONN_ADDRESS* const own[] = {nullptr, &own_text, &own_bytes};
+            const CONN_ADDRESS* const own[] = {nullptr, &own_text, &own_bytes, &own_port};
             for (const CONN_ADDRESS* from : own)
                 if (const int result = ConnConnectEx(&info, ConnDefaultEventProc, to, from, &client))
                     return result;

@@ -8,6 +8,7 @@
 #include "connection/addresses/address.h"
 #include "connection/core/engine.h"
 #include "connection/core/layers.h"
+#include "connection/options.h"
 #include "connection/settings/transport_parameters.h"
 #include "connection/transport/fd_port.h"
 #include "foundation/lists/xkvlist.h"
@@ -128,7 +129,8 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     const bool to_ipv4 =
         !use_proxy_ && remote->ca_family == CA_SOCKADDR && remote->addr.saddr.sa_family == AF_INET;
     sockaddr_in ipv4{AF_INET, 0, {}, {}};
-    if (!local && to_ipv4) {
+    if (to_ipv4 && (!local || local->ca_family == CA_PORT)) {
+        if (local) ipv4.sin_port = htons(static_cast<uint16_t>(local->addr.addr_ex.port));
         ConnInitSocketAddress(&binding, &ipv4, sizeof ipv4);
         local = &binding;
     }
@@ -142,7 +144,7 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
     ipv4 = ipv4_of(from.addr.saddr);
     if (ipv4.sin_family && to_ipv4)
         ConnInitSocketAddress(&from, &ipv4, sizeof ipv4);
-    else if (ipv4.sin_family)
+    else if (ipv4.sin_family && conn_is_ipv6_enable())
         address_from_ipv4(ipv4.sin_addr, ntohs(ipv4.sin_port), &from);
     result = port->transport().open(from.addr.saddr, from.ca_size, true);
     if (result != CONN_SUCCESS) return conn_traced("conn->BindSocket(saddr,addrsize)", result);
