@@ -4,6 +4,7 @@
 
 #include "connection/failures.h"
 #include "connection/loop.h"
+#include "connection/properties.h"
 #include "connection/protocols.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
@@ -148,8 +149,9 @@ void add_transport(TKVList* server, XKVList* parameters) {
     TKVList* const copy = TKVListCreate();
     XKVListInitScanLoop(transport);
     while (const XKVPair* pair = XKVListNextPair(transport)) {
-        const char* text = XKVListStringValue(pair);
-        TKVListAddString(copy, XKVListKey(pair), text ? text : std::to_string(XKVListIntValue(pair)).c_str());
+        const char* const key = XKVListKey(pair);
+        if (const char* text = conn_cfg_get_main_option(transport, key, nullptr))
+            TKVListAddString(copy, key, text);
     }
     TKVListInsertList(server, "transport", copy);
 }

@@ -90,8 +90,9 @@ const char* conn_cfg_get_main_option(XKVList* list, const char* key, const char*
     if (const char* text = XKVListGetStringValue(list, key)) return text;
     int found = 0;
     const int number = XKVListGetIntValue(list, key, &found);
+    if (found <= 0 || XKVListGetUnicodeValue(list, key)) return dflt;  // a wide text would count as 0
     thread_local std::set<std::string> texts;  // not in the list, which other threads may read, too
-    return found > 0 ? texts.insert(std::to_string(number)).first->c_str() : dflt;
+    return texts.insert(std::to_string(number)).first->c_str();
 }
 
 const char* conn_cfg_get_transport_option(XKVList* list, const char* key, const char* dflt) {

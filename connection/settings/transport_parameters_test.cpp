@@ -60,6 +60,8 @@ TEST_F(TransportParameters, AreToldWhereASwitchDoesNotDoWhatItSays) {
     }
     XKVListAddInt(XKVListGetListValue(properties, "transport"), "tls", 1);
     EXPECT_TRUE(tls.is_on(properties));
+    XKVListAddUnicode(XKVListGetListValue(properties, "transport"), "client-auth", L"1");
+    EXPECT_TRUE(client_auth.is_on(properties));
 }
 
 // Each has a misspelling of its own, as one is told once.
