@@ -467,7 +467,9 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
         case CONN_EVENT_CLOSED:
             ++owner.stat.closed;
             closed_ = true;
-            if (called_elsewhere()) number = transport().descriptor();
+            // One of datagrams would keep its port taken, also from who opens it again.
+            if (called_elsewhere() && transport().GetTransport() == FDPort::TCP)
+                number = transport().descriptor();
             if (traced(CONN_TRACE_OPEN)) conn_printf("closed(%d,%d)\n", handle, GetPortHandle());
             owner.remove(*this);
             break;

@@ -677,6 +677,30 @@ TEST_F(OneInstance, GivesTheNumberOfAClosedConnectionToNobodyWhileItsCallbackRun
     EXPECT_EQ(ConnDispatchEvent(closed, &event), CONN_SUCCESS);
 }
 
+TEST_F(OneInstance, OpensADatagramPortAgainWhileTheCallbackOfTheLastOneRuns) {
+    static std::function<void()> work;
+    CONN_CREATE datagrams = raw;
+    datagrams.protoid = CONN_PROTO_UDP;
+    const CONN_EVENT_PROC on_event = [](CONN_EVENT* event) {
+        if (event->event == CONN_EVENT_TIMER) work();
+        return 0;
+    };
+    CONN_HANDLE* const closed = serve(datagrams, on_event);
+    CONN_ADDRESS address;
+    ConnInitPortAddress(&address, port_of(closed));
+    work = [&] {
+        auto other = threads(1, [&](int) {
+            EXPECT_EQ(ConnClose(closed, 2), CONN_SUCCESS);
+            CONN_HANDLE* next = nullptr;
+            EXPECT_EQ(ConnCreateServer(&datagrams, on_event, &address, 0, &next), CONN_SUCCESS);
+        });
+        join(other);
+    };
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_TIMER;
+    EXPECT_EQ(ConnDispatchEvent(closed, &event), CONN_SUCCESS);
+}
+
 // What another thread does while the connection's callback runs waits for its end.
 TEST_F(OneInstance, TellsItsOwnAndTheApplicationsEventsApart) {
     static std::function<void()> work;
