@@ -320,7 +320,7 @@ void FDTCPPort::handle_ready(int events) {
             }
             return;
         case PORT_STATE_ERROR:  // the peer has said all, and reads on
-            if (events & WRITABLE) write_output();
+            write_output();
             return;
         default:
             return;
