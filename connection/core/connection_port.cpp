@@ -337,8 +337,13 @@ int ConnectionPort::Control(int command, void* arg, int size) {
             record.conn_input_queue = queue;
             return CONN_SUCCESS;
         }
-        case CONNLIB_SET_REQUEST_HANDLER:
-            return take("conn_request_handler_t", record.conn_request_handler);
+        case CONNLIB_SET_REQUEST_HANDLER: {
+            const int result = take("conn_request_handler_t", record.conn_request_handler);
+            // Another thread may have read what came before it. The handler hears of that in the next poll.
+            if (record.conn_request_handler && conn_queue_holds(record.conn_input_queue, handle))
+                owner.tell_of_messages(*this);
+            return result;
+        }
         case CONNLIB_SET_INPUT_HANDLER:
             return take("conn_ioctl_handler_t", record.conn_input_handler);
         case CONNLIB_SET_EXCEPTION_HANDLER:

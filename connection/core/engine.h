@@ -71,6 +71,7 @@ public:
     // Now, or when it may hear of it. `of_application`: it made the event itself.
     int deliver(ConnectionPort& port, CONN_EVENT event, bool of_application = false);
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application = false) const;
+    void tell_of_messages(ConnectionPort& port);         // in its queue, with the next poll
     void forget(ConnectionPort& port);                   // what waits to be told of it
     void wait_for_callback(const ConnectionPort& port);  // which was silenced: nothing follows it
     bool has_network_thread() const { return networked_; }

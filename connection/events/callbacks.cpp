@@ -74,6 +74,14 @@ bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, b
     return port.untold.events && !(by_itself && port.heard);
 }
 
+void ConnLib::tell_of_messages(ConnectionPort& port) {
+    CONN_EVENT event{};
+    event.event = CONN_EVENT_REQUEST;
+    event.timeStamp = g_ctime64(nullptr);
+    conn_queue none{};
+    if (untold.add(port, event, none, false)) wake_application();
+}
+
 // Takes the messages over, as far as anybody wants them.
 void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages) {
     if (event.event == CONN_EVENT_OPENED) port.take_settings();

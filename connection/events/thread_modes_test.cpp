@@ -406,6 +406,21 @@ const Story stories[] = {
      },
      "new message"},
 
+    {"AHandlerHearsOfTheMessagesThatCameBeforeIt",
+     [](Teller& a) {
+         const auto listens = Peer::listening();
+         const int client = conn_connect_to_server("127.0.0.1", listens->port(), nullptr, nullptr);
+         const auto peer = listens->accepted();
+         peer->write(frame("x"));
+         ASSERT_TRUE(
+             poll_until([&] { return !conn_queue_is_empty(conn_find_no_lock(client)->conn_input_queue); }));
+         conn_set_request_handler(client, [](conn_queue* queue) {
+             while (const RequestOwner message = next_request(queue)) Teller::only->tell("message");
+         });
+         a.poll_to("message");
+     },
+     "message"},
+
     {"AServerWithoutHandlersHearsFromTheMainLoop",
      [](Teller& a) {
          conn_queue queue{};
