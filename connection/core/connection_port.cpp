@@ -237,9 +237,10 @@ int ConnectionPort::Close(int flags) {
     if (flags == 0 && !owner.on_network_thread()) silence();
     const int result = transport().Close(flags);
     if (result != CONN_PENDING || record.conn_type != CONN_SYNC_CLIENT) return result;
-    // Nobody may poll for it afterwards.
-    if (poll_until([this] { return closed_; }, conn_get_max_timeout() * 1000) != CONN_SUCCESS)
-        transport().force_close();
+    // Nobody may poll for it afterwards, and who is told that it is closed may free what the callback uses.
+    silence();
+    constexpr int patience = 5000;  // the peer may hang, and the system goes on alone
+    if (poll_until([this] { return closed_; }, patience) != CONN_SUCCESS) transport().force_close();
     return CONN_SUCCESS;
 }
 

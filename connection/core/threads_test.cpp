@@ -622,11 +622,14 @@ TEST_F(OneInstance, SaysHowMuchAConnectionGaveUpAlsoWhenThatHasToWait) {
 }
 
 TEST_F(OneInstance, ABlockingClientThatLetsItsOutputLeaveWaitsForThat) {
+    static std::atomic<int> heard;
+    heard = 0;
+    const auto on_event = [](CONN_EVENT* event) { return event->event == CONN_EVENT_OPENED ? 0 : ++heard; };
     const auto server = Peer::listening();
     CONN_ADDRESS address;
     ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
     CONN_HANDLE* client = nullptr;
-    ASSERT_EQ(ConnConnect(&raw, ConnDefaultEventProc, &address, &client), CONN_SUCCESS);
+    ASSERT_EQ(ConnConnect(&raw, on_event, &address, &client), CONN_SUCCESS);
     const auto peer = server->accepted();
     const std::string text(500'000, 'x');
     ASSERT_EQ(ConnWrite(client, text.data(), text.size(), nullptr), CONN_SUCCESS);
@@ -646,6 +649,7 @@ TEST_F(OneInstance, ABlockingClientThatLetsItsOutputLeaveWaitsForThat) {
     EXPECT_EQ(ConnClose(client, 2), CONN_SUCCESS);
     join(other);
     EXPECT_EQ(arrived, text.size());
+    EXPECT_EQ(heard, 0) << "after a close that has succeeded, the callback may be gone";
 }
 
 // Which may close it, too, and must not meet who came next.
