@@ -156,8 +156,7 @@ void Loop::poll(int milliseconds) {
 }
 
 bool Loop::is_polling() const {
-    ConnLib* const lib = ConnLibInstance();
-    return depth_ > 0 || (lib && Entered(*lib)->entered > 1);
+    return depth_ > 0 || Entered::by_this_thread > 0;
 }
 
 bool Loop::has_work() {

@@ -7,7 +7,10 @@
 #include <atomic>
 #include <chrono>
 #include <csignal>
+#include <future>
 #include <thread>
+
+#include "connection/connlib.h"
 
 using namespace quorvane;
 
@@ -40,6 +43,33 @@ TEST(LoopTest, RunsNothingPostedInsideACallback) {
         in_callback = false;
     });
     while (!done) loop.poll(1000);
+}
+
+TEST(LoopTest, PollsOnlyWhereItsOwnThreadDoes) {
+    ASSERT_EQ(ConnStartup(0, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ASSERT_EQ(ConnGetInstance(&instance), CONN_SUCCESS);
+    {
+        Loop loop;
+        const auto run = [](const std::function<void()>& work) {
+            const Timer callback = Loop::after(0, work);
+            while (callback.is_running()) ConnPoll(CONN_POLL_ALL, 1000, nullptr);
+        };
+        std::promise<void> inside, enough;
+        std::thread other([&] {
+            ConnStartup(0, CONN_JOIN, instance);
+            run([&] {
+                inside.set_value();
+                enough.get_future().wait();
+            });
+        });
+        inside.get_future().wait();
+        EXPECT_FALSE(loop.is_polling());
+        enough.set_value();
+        other.join();
+        run([&] { EXPECT_TRUE(loop.is_polling()); });
+    }
+    ConnCleanup(nullptr);
 }
 
 TEST(LoopTest, GoesOnAfterWorkHasThrown) {

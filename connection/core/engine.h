@@ -173,6 +173,8 @@ public:
     Entered& operator=(const Entered&) = delete;
     ConnLib* operator->() const { return &lib_; }
 
+    static inline thread_local int by_this_thread = 0;  // calls that it is inside
+
 private:
     ConnLib& lib_;
 };

@@ -52,9 +52,11 @@ int conn_threaded_fast_poll_enabled = 0;
 Entered::Entered(ConnLib& lib) : lib_(lib) {
     lib_.lock.lock();
     ++lib_.entered;
+    ++by_this_thread;
 }
 
 Entered::~Entered() {
+    --by_this_thread;
     const bool last = --lib_.entered == 0 && lib_.threads == 0 && lib_.cleaned_up();
     lib_.lock.unlock();
     if (last) delete &lib_;
