@@ -186,7 +186,9 @@ struct SyncQueryResult {
 // -1 failed, -96 the worker or its database is lost, now or earlier, 0 an answer that can't be read. That
 // ends the connection, too, since what comes late would answer the next call. A request that finds its
 // database gone may give -1 first, with the status 8 (notConnected). Callbacks may run meanwhile, and
-// can't ask the same handle; but while a call in a callback waits, others do so, too, for some seconds.
+// can't ask the same handle; but while a call in a callback waits, others do so, too, for some seconds. Who
+// asks often in one callback gives them a turn between two calls, with DPollTarnwickThread(0), or else
+// somebody takes the application for dead.
 int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
 int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
 int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,
