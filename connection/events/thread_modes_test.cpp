@@ -465,38 +465,24 @@ const Story stories[] = {
     {"WhoHasClosedHisHalfGetsHisAnswer",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
-         a.react = [&](CONN_EVENT& event) {
-             if (event.event == CONN_EVENT_REQUEST) a.tell(ConnWrite(event.handle, "y", 1, nullptr));
-             if (event.event == CONN_EVENT_EXCEPTION) ConnClose(event.handle, 0);
-         };
-         const auto peer = a.come_to(server);
-         a.poll_to("s1");
-         peer->write(frame("x"));
-         shutdown(peer->fd(), SHUT_WR);
-         a.let_wait(2);
-         a.poll_to("s8");
-         EXPECT_EQ(peer->read_text(), frame("y"));
+         for (const bool closes : {false, true}) {
+             a.react = [&](CONN_EVENT& event) {
+                 if (event.event == CONN_EVENT_EXCEPTION) ConnClose(event.handle, 0);
+                 if (event.event != CONN_EVENT_REQUEST) return;
+                 a.tell(ConnWrite(event.handle, "y", 1, nullptr));
+                 // It may have left by now. Then nothing more is told.
+                 if (closes && ConnClose(event.handle, 2) == CONN_SUCCESS) a.tell("s10");
+             };
+             const auto peer = a.come_to(server);
+             a.poll_to("s1");
+             peer->write(frame("x"));
+             shutdown(peer->fd(), SHUT_WR);
+             a.let_wait(2);
+             a.poll_to(closes ? "s10" : "s8");
+             EXPECT_EQ(peer->read_text(), frame("y"));
+         }
      },
-     "s0 s1 s4=x 0 s8"},
-
-    {"WhoHasClosedHisHalfGetsTheLastAnswer",
-     [](Teller& a) {
-         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
-         a.react = [&](CONN_EVENT& event) {
-             if (event.event != CONN_EVENT_REQUEST) return;
-             ConnWrite(event.handle, "y", 1, nullptr);
-             // It may have left by now. Then nothing more is told.
-             if (ConnClose(event.handle, 2) == CONN_SUCCESS) a.tell("s10");
-         };
-         const auto peer = a.come_to(server);
-         a.poll_to("s1");
-         peer->write(frame("x"));
-         shutdown(peer->fd(), SHUT_WR);
-         a.let_wait(2);
-         a.poll_to("s10");
-         EXPECT_EQ(peer->read_text(), frame("y"));
-     },
-     "s0 s1 s4=x s10"},
+     "s0 s1 s4=x 0 s8 s0 s1 s4=x 0 s10"},
 
     {"WhoHasClosedHisHalfGetsALongAnswer",
      [](Teller& a) {
