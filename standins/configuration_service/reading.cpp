@@ -19,8 +19,18 @@ constexpr size_t most_objects_a_message = 100;
 constexpr struct {
     const char* key;
     int attribute;
-} filters[] = {{"dbid", 34},  {"name", 89},  {"app_type", 19}, {"host_dbid", 71}, {"backup_server_dbid", 22},
-               {"port", 104}, {"state", 157}};
+} filters[] = {{"dbid", 34},
+               {"name", 89},
+               {"app_type", 19},
+               {"host_dbid", 71},
+               {"backup_server_dbid", 22},
+               {"port", 104},
+               {"state", 157},
+               {"tenant_dbid", 115},
+               {"user_name", 121},
+               {"employee_id", 66},
+               {"first_name", 68},
+               {"last_name", 81}};
 
 }  // namespace
 

@@ -219,7 +219,8 @@ TEST(Service, NamesTheOtherOneOfItsPair) {
 }
 
 TEST(Service, FindsObjectsByWhatIsAskedFor) {
-    const RunningService service(example);
+    const RunningService service(std::string(example) +
+                                 "[person 301]\nuserName=anna\n[person 302]\nuserName=bert\n");
     Peer peer(service);
     log_in(peer, utility);
     const struct {
@@ -238,6 +239,8 @@ TEST(Service, FindsObjectsByWhatIsAskedFor) {
             EXPECT_THAT(peer.hear(), HasSubstr(",name='" + name + "',")) << filter;
         EXPECT_EQ(peer.hear(), "20|2i=1|10i=9") << filter;
     }
+    EXPECT_THAT(peer.ask("10|2i=1|10i=3|15b=(\"user_name\"=\"bert\")"), HasSubstr("userName='bert'"));
+    EXPECT_EQ(peer.hear(), "20|2i=1|10i=3");
 }
 
 TEST(Service, AnswersInTheFormThatTheFileChooses) {
