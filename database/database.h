@@ -68,7 +68,7 @@ enum DatabaseMode : int {
     DB_SYNC_REMOTE = 1,
     DB_ASYNC = 2,              // asynchronous; in the thread once DInitTarnwickThread was called
     DB_REMOTE_THEN_ASYNC = 4,  // connects synchronously, then as DB_ASYNC
-    DB_SYNC_THREAD = 8,
+    DB_SYNC_THREAD = 8,  // for synchronous requests; with DB_CONFIGURE, the database is open at the return
     DB_ASYNC_THREAD = 16,
 };
 
@@ -87,7 +87,7 @@ struct DOPENSERVERPARAM {
     int mode;                           // a DatabaseMode
     int flags;                          // DatabaseOpenFlags
     int timeout;                        // not used
-    int nclients;                       // workers to start; bindings need exactly 1
+    int nclients;                       // workers: 1 will do, as the first does all; bindings need exactly 1
     XKVList* conn_param;                // for the remote modes, which give up after its "timeout"
     const CfgApplication* application;  // our own
     const CfgApplication* db_access_point;
@@ -135,8 +135,8 @@ const char* dblib_get_version_info();
 
 // ---- requests -------------------------------------------------------------------------------------------
 
-// Each gives the id of its request, or -1. They are worked in order.
-int DExecSQL(int handle, const char* statement);
+// Each gives the id of its request, or -1. A handle's are worked in order, beside those of other handles.
+int DExecSQL(int handle, const char* statement);  // gives the rows of a SELECT, but none of a RETURNING
 int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
 int DExecProc(int handle, const char* call);                    // "add_up first=1, second='two', sum=@out"
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
@@ -153,7 +153,7 @@ int DGetLocale(int handle, const char* reserved);
 int DStartClient(int handle, int database_type, int workers);
 int DOpenDatabaseEx(int handle, const char* user, const char* password, const char* database,
                     const char* server, const TKVList* access_point);
-int DAbandonRequest(int handle, int request);  // one that waits; what is being worked goes on
+int DAbandonRequest(int handle, int request);  // one that waits for the database to open
 
 // Remote handles. DWaitRequest gives up when nothing has come for so many seconds.
 int DDispatch(int socket);                               // reads, and tells what has come; after each poll
@@ -206,7 +206,8 @@ int DSyncOpenDatabaseEx(int handle, SyncQueryResult* result, int timeout, const 
                         const TKVList* access_point);
 
 int DSyncGetRowsNumber(const SyncQueryResult* result);
-TKVList* DSyncGetRow(const SyncQueryResult* result, int row);  // the caller's; binaries that end with a zero
+// The caller's. The values are binaries that end with a zero; a NULL is an empty one.
+TKVList* DSyncGetRow(const SyncQueryResult* result, int row);
 TKVList* DSyncGetBlobRow(const SyncQueryResult* result, int row);
 void DSyncRelease(SyncQueryResult* result);
 

@@ -9,7 +9,8 @@
 //   LMS|name|version
 //   id[:id to show]|level|name|format[|category]   one event a line; the level is a TLogPriority
 //
-// The format is one of printf, but knows neither %% nor %lld: 64-bit numbers are %ld.
+// The format is one of printf, as in CGLogServer::printf, but the text ends at %%, %lld, %zu and the like, of
+// which no compiler warns: 64-bit numbers are %ld, and a size_t is %lu.
 //
 // A file lies in the folder that -lmspath names, else in the working directory. One with a wrong checksum is
 // left out, and standard error names the right one. An event without a text is logged by its number, as a

@@ -27,7 +27,7 @@ public:
     // messages sent last. Who can't miss any sends these again, once a hub has confirmed this client. The
     // lost hub may have read some of the last 100 milliseconds, or of as long as this thread didn't poll.
     // When it hangs for longer than 20 seconds and then goes on, or when its disk is too slow for a burst, it
-    // may read later ones, too. The pair may be given up in here.
+    // may read later ones, too. The pair may be given up in here. A vain try to connect is told, too, with 0.
     virtual void OnLoss(size_t) {}
 };
 
