@@ -82,13 +82,13 @@ int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const C
 }
 
 int ConnWriteAll(CONN_HANDLE* const* handles, int count, const void* data, unsigned long size) {
-    if (!handles) return conn_null_argument("handles");
+    if (!handles && count > 0) return conn_null_argument("handles");
     if (!data) return conn_null_argument("data");
     return with_instance([&](ConnLib& lib) { return lib.WriteAll(handles, count, data, size); });
 }
 
 int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end) {
-    if (!handles) return conn_null_argument("handles");
+    if (!handles && count > 0) return conn_null_argument("handles");
     if (!begin) return conn_null_argument("begin");
     return with_instance([&](ConnLib& lib) { return lib.WritePackets(handles, count, begin, end); });
 }

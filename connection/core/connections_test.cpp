@@ -194,6 +194,13 @@ TEST_P(Connections, AReaderThatStopsIsReportedAndHurtsNobody) {
     EXPECT_EQ(conn_output_queue_total_length(), 0u);
 }
 
+TEST_P(Connections, AMessageForNobodyIsNoFailure) {
+    const std::vector<CONN_HANDLE*> nobody;
+    EXPECT_EQ(ConnWriteAll(nobody.data(), 0, "x", 1), CONN_SUCCESS);
+    const char packet[] = "x";
+    EXPECT_EQ(ConnWritePackets(nobody.data(), 0, packet, packet + 1), CONN_SUCCESS);
+}
+
 TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     conn_set_max_timeout(0);
     const auto stopped = peer_of_server();
