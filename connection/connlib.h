@@ -190,6 +190,7 @@ int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDR
                   const CONN_ADDRESS* local, CONN_HANDLE** out);
 int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote, CONN_HANDLE** out);
 // A busy port is no failure: the server tries again every rebind delay.
+// `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
 // Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does.

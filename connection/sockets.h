@@ -227,8 +227,8 @@ int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 
 // ---- polling ------------------------------------------------------------------------------------
 
-// Above 0 when messages have come, -2 when the time ran out, -1 on failure. Take all that wait then: those that
-// are left aren't told of again.
+// Above 0 when messages have come, -2 when the time ran out, -1 on failure. Take all that wait then: those
+// that are left aren't told of again. `mode` is that of ConnPoll, as CONN_POLL_ALL.
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
 // For one connection. A timer of the application ends these early, with 0.
