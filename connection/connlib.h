@@ -224,12 +224,12 @@ protected:
 // same or of a later one, with nothing else between them. Otherwise as ConnWriteAll.
 int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
 
-// Flags 0: at once, dropping unsent output, and what the system still holds of it if the peer goes on
-// talking. While another thread runs the connection's callback, waits for its end, a second at most, so that
-// what the callback uses may be freed next. A callback that takes longer, or wants a lock that the caller
-// holds, may still run then. Others: once the output has left (2), 2 also stops reading. A client that was
-// connected without CONN_ASYNC waits for that, five seconds at most, and hears nothing more. Then the system
-// goes on alone, and drops the rest if the peer goes on talking.
+// Flags 0: at once. Unsent output is dropped, and so is what the system still holds if the peer goes on
+// talking. While another thread runs the connection's callback, this waits for its end, a second at most, so
+// that what the callback uses may be freed next. A callback that takes longer, or wants a lock that the
+// caller holds, may still run then. Others: once the output has left; 2 also stops reading. A client that was
+// connected without CONN_ASYNC waits for that, five seconds at most, and hears nothing more. What is left
+// then goes on its way as with flags 0.
 int ConnClose(CONN_HANDLE* handle, int flags);
 int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
 

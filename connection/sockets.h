@@ -182,7 +182,8 @@ int conn_create_udp_connection2(int mode, sockaddr_in* local, sockaddr_in* remot
                                 conn_exception_handler_t exception_handler,
                                 conn_request_handler_t req_handler, conn_queue* input_queue);
 int conn_sendto(int fd, const void* data, int size, sockaddr_in* to);
-// The sender; 0, or 1 for a null argument. The first has no room for one that has only an IPv6 address: 1, too.
+// The sender; 0, or 1 for a null argument. The first has no room for one that has only an IPv6 address: 1,
+// too.
 int conn_udp_get_addr(request* req, sockaddr_in* addr);
 int conn_udp_get_ipv6_addr(request* req, CONN_SOCKADDR* pSockAddr);
 
