@@ -94,6 +94,34 @@ int ConnLib::make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::uniqu
     return CONN_SUCCESS;
 }
 
+int ConnLib::open_client(ConnectionPort& port, const CONN_ADDRESS& remote, const CONN_ADDRESS* local) {
+    // An IPv4 address is reached from a socket of its kind, and so is what names and texts lead to.
+    const bool to_ipv4 =
+        !use_proxy_ && remote.ca_family == CA_SOCKADDR && remote.addr.saddr.sa_family == AF_INET;
+    sockaddr_in ipv4{AF_INET, 0, {}, {}};
+    CONN_ADDRESS binding, from;
+    if (to_ipv4 && (!local || local->ca_family == CA_PORT)) {
+        if (local) ipv4.sin_port = htons(static_cast<uint16_t>(local->addr.addr_ex.port));
+        ConnInitSocketAddress(&binding, &ipv4, sizeof ipv4);
+        local = &binding;
+    }
+    int result;
+    {
+        Unlocked gap(lock);
+        result = ConnAddressGetSockAddrEx(local, &from, port.resolution);
+    }
+    if (result >= CONN_ERROR_INIT) return conn_traced("ConnAddressGetSockAddrEx(local,&from,mode)", result);
+    ipv4 = ipv4_of(from.addr.saddr);
+    if (ipv4.sin_family && to_ipv4)
+        ConnInitSocketAddress(&from, &ipv4, sizeof ipv4);
+    else if (ipv4.sin_family && conn_is_ipv6_enable())
+        address_from_ipv4(ipv4.sin_addr, ntohs(ipv4.sin_port), &from);
+    result = port.transport().open(from.addr.saddr, from.ca_size, true);
+    if (result != CONN_SUCCESS) return conn_traced("conn->BindSocket(saddr,addrsize)", result);
+    if (local) port.address[0] = *local;
+    return CONN_SUCCESS;
+}
+
 int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
                        const CONN_ADDRESS* local, CONN_HANDLE** out) {
     if (!info) return conn_null_argument("info");
@@ -125,36 +153,14 @@ int ConnLib::ConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN
         return conn_traced("CreatePort(info, proc, transport, CONN_SERVER_CLIENT, conn)", result);
     const Visit port(made);
 
-    // An IPv4 address is reached from a socket of its kind, and so is what names and texts lead to.
-    const bool to_ipv4 =
-        !use_proxy_ && remote->ca_family == CA_SOCKADDR && remote->addr.saddr.sa_family == AF_INET;
-    sockaddr_in ipv4{AF_INET, 0, {}, {}};
-    if (to_ipv4 && (!local || local->ca_family == CA_PORT)) {
-        if (local) ipv4.sin_port = htons(static_cast<uint16_t>(local->addr.addr_ex.port));
-        ConnInitSocketAddress(&binding, &ipv4, sizeof ipv4);
-        local = &binding;
-    }
-    CONN_ADDRESS from;
-    int result;
-    {
-        Unlocked gap(lock);
-        result = ConnAddressGetSockAddrEx(local, &from, port->resolution);
-    }
-    if (result >= CONN_ERROR_INIT) return conn_traced("ConnAddressGetSockAddrEx(local,&from,mode)", result);
-    ipv4 = ipv4_of(from.addr.saddr);
-    if (ipv4.sin_family && to_ipv4)
-        ConnInitSocketAddress(&from, &ipv4, sizeof ipv4);
-    else if (ipv4.sin_family && conn_is_ipv6_enable())
-        address_from_ipv4(ipv4.sin_addr, ntohs(ipv4.sin_port), &from);
-    result = port->transport().open(from.addr.saddr, from.ca_size, true);
-    if (result != CONN_SUCCESS) return conn_traced("conn->BindSocket(saddr,addrsize)", result);
-    if (local) port->address[0] = *local;
+    if (const int result = open_client(*port, *remote, local); result != CONN_SUCCESS) return result;
 
     // A stream has its handle before it is connected, a datagram port once it is.
     if (!datagrams) port->opened();
     if (!port->closed()) apply_tos(info, *port);
     port->connect_flags = info->flags;  // for a connect that waits for its address
     CONN_ADDRINFO address{};
+    int result = CONN_SUCCESS;
     if (!port->closed()) result = lookups.find(*port, *remote, blocking || datagrams, address);
     port->host = address.fqdn.name;
     if (!port->closed() && result == CONN_SUCCESS) result = port->Connect(address, info->flags);

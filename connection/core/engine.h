@@ -139,6 +139,7 @@ private:
     void stop_network_thread();
 
     // creation.cpp
+    int open_client(ConnectionPort& port, const CONN_ADDRESS& remote, const CONN_ADDRESS* local);
     int make_port(const CONN_CREATE& info, CONN_EVENT_PROC proc, std::unique_ptr<FDPort> transport,
                   enum conn_type type, std::shared_ptr<ConnectionPort>& out);
     void configure_proxy(const CONN_CREATE* info);

@@ -127,10 +127,9 @@ std::list<WaitingEvent> WaitingEvents::take(const ConnectionPort& of, bool only_
 }
 
 std::list<WaitingEvent> WaitingEvents::take(const PORT_SCAN_ARGS& scan) {
-    const std::thread::id self = std::this_thread::get_id();
     return take_first([&](const WaitingEvent& each) {
         const ConnectionPort& port = *each.port;
-        if (port.calls && port.caller != self) return false;
+        if (port.called_elsewhere()) return false;
         if (each.event.event == CONN_EVENT_TIMER && !(scan.mode & CONN_POLL_TIMERS)) return false;
         if (scan.is_for_some()) return each.is_asked_for(scan);
         return each.event.event == CONN_EVENT_TIMER || (scan.mode & CONN_POLL_EVENTS) != 0;

@@ -46,7 +46,8 @@ public:
     void release();
     void stop();  // now
     bool is_gone() const { return !connection_ && (!process_ || !process_->is_running()); }
-    void serve(int milliseconds);  // polls only for it, as the next one
+    // These poll only for it.
+    void serve(int milliseconds);
     void end_within(std::chrono::steady_clock::time_point deadline);
 
 private:
