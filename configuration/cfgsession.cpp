@@ -11,6 +11,7 @@
 #include "connection/connlib.h"
 #include "connection/options.h"
 #include "connection/properties.h"
+#include "connection/thrown.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
@@ -273,7 +274,8 @@ CfgAnswer CfgSession::ask(cfg_message request, int limit, bool is_needed) {
             break;
         }
         constexpr int step = 100;  // milliseconds
-        const int result = conn_scan_socket_msec(link_->fd, step, CONN_POLL_CONNECTION);
+        int result;
+        keep_exceptions([&] { result = conn_scan_socket_msec(link_->fd, step, CONN_POLL_CONNECTION); });
         read();
         if (result == -1) lose();
         if (!is_lost()) addp_check(link_->fd);  // no timer runs here: one might end this session
@@ -412,7 +414,7 @@ void CfgSession::hand_over(CfgNotice& notice) {
     if (event.cfgEventType == CFGObjectAdded || event.cfgEventType == CFGObjectInfo) known_.insert(object);
     if (event.cfgEventType == CFGObjectDeleted) known_.erase(object);
     event.zuvIzaver = handle;
-    dispatch(&event);
+    call_application([&] { dispatch(&event); });
 }
 
 // ---- All sessions

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "connection/thrown.h"
 #include "foundation/text/print_hook.h"
 
 namespace quorvane {
@@ -145,14 +146,14 @@ void Loop::close() {
 }
 
 void Loop::poll(int milliseconds) {
-    const struct Deeper {
-        int& depth;
-        explicit Deeper(int& depth) : depth(++depth) {}
-        ~Deeper() { --depth; }  // also when a callback throws, and the application goes on
-    } here(depth_);
-    // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
-    ConnPoll(CONN_POLL_ALL, depth_ == 1 && has_work() ? 0 : milliseconds, nullptr);
-    if (depth_ == 1) do_posted();
+    keep_exceptions([&] {
+        ++depth_;
+        // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
+        ConnPoll(CONN_POLL_ALL, depth_ == 1 && has_work() ? 0 : milliseconds, nullptr);
+        if (depth_ == 1) do_posted();
+        --depth_;
+    });
+    throw_kept();
 }
 
 bool Loop::is_polling() const {
@@ -170,14 +171,7 @@ void Loop::do_posted() {
         const std::lock_guard guard(lock_);
         now.swap(posted_);
     }
-    auto next = now.begin();
-    try {
-        while (next != now.end()) (*next++)();
-    } catch (...) {  // the others are for the next poll
-        const std::lock_guard guard(lock_);
-        posted_.insert(posted_.begin(), next, now.end());
-        throw;
-    }
+    for (const auto& work : now) call_application(work);
 }
 
 // ---- the way in -----------------------------------------------------------------------------------------

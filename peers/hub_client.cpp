@@ -6,6 +6,7 @@
 #include "connection/loop.h"
 #include "connection/properties.h"
 #include "connection/protocols.h"
+#include "connection/thrown.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/cluster.h"
 #include "peers/peer_connection.h"
@@ -100,7 +101,7 @@ public:
 
 private:
     void heard(_TQVMessage* form) override {
-        if (callback_) callback_(form);
+        if (callback_) call_application([&] { callback_(form); });
     }
     void lost(const char*) override {}
 
@@ -202,7 +203,7 @@ public:
         set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
         if (!handle()) return 0;
         const size_t unread = leave();
-        if (cluster_.consumer_) cluster_.consumer_->OnLoss(unread);
+        if (cluster_.consumer_) call_application([&] { cluster_.consumer_->OnLoss(unread); });
         return 0;
     }
     int handle_connection_confirmation() override {
@@ -220,13 +221,13 @@ private:
         cluster_.handle_connection_confirmation(*this);
     }
     void heard(_TQVMessage* form) override {
-        if (cluster_.consumer_) cluster_.consumer_->OnMessage(form);
+        if (cluster_.consumer_) call_application([&] { cluster_.consumer_->OnMessage(form); });
     }
     void lost(const char* reason) override {
         TQVBaseConsumer* const consumer = cluster_.consumer_;
         const size_t unread = leave();
         cluster_.tried(failed(reason));
-        if (consumer) consumer->OnLoss(unread);  // which may give up the pair
+        if (consumer) call_application([&] { consumer->OnLoss(unread); });  // which may give up the pair
     }
     size_t leave() {                   // gives the number of messages that the hub hasn't said to have read
         constexpr int patience = 100;  // milliseconds; a hub that is well reads all in a moment

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <future>
+#include <stdexcept>
 #include <vector>
 
 #include "connection/handles.h"
@@ -105,6 +106,22 @@ TEST_F(HubClient, ACallbackMayCloseItsConnection) {
     EXPECT_EQ(qvOpenServer("localhost", hub.port(), hang_up, QV_OPENMODE_SYNC), -1);
     admission.get();
     EXPECT_EQ(heard, std::vector{102});
+}
+
+TEST_F(HubClient, ACallbackThatThrowsMissesNothing) {
+    StandInHub hub;
+    auto admission = std::async([&] { return hub.admit(); });
+    const auto refuse = [](_TQVMessage* form) {
+        hear(form);
+        if (form->msgType == 301) throw std::invalid_argument("stoi");
+    };
+    const int handle = qvOpenServer("localhost", hub.port(), refuse, QV_OPENMODE_SYNC);
+    ASSERT_TRUE(admission.get());
+    for (const int type : {301, 302}) hub.write(pack_hub_message(message_of_type(type).get()));
+    EXPECT_THROW(poll_until([] { return false; }), std::invalid_argument);
+    EXPECT_TRUE(poll_until([] { return heard.size() == 3; }));
+    EXPECT_EQ(heard, (std::vector{102, 301, 302}));
+    qvCloseServer(handle);
 }
 
 class HubClientModes : public testing::TestWithParam<ConnStartMode> {

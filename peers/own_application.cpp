@@ -9,6 +9,7 @@
 #include "connection/locks.h"
 #include "connection/properties.h"
 #include "connection/sockets.h"
+#include "connection/thrown.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/text/print_hook.h"
 #include "peers/named_hubs.h"
@@ -116,7 +117,7 @@ unsigned long OwnApplication::read() {
     if (ConfIsSameObject(CFGApplication, object_.get(), object.get())) return 0;
     object_ = std::move(object);
     const std::function<void()> function = on_change_;  // it may end this one
-    function();
+    call_application(function);
     return 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "configuration/cfgoper.h"
@@ -102,6 +103,20 @@ TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {
     });
     change(kestrin, "2");
     EXPECT_TRUE(comes_to("which doesn't fit into the function itself"));
+}
+
+TEST_F(OwnApplicationTest, GoesOnWhenItsFunctionHasThrown) {
+    ScriptedKestrin kestrin;
+    put(kestrin, "1");
+    const auto own = open(kestrin);
+    own->on_change([&] {
+        heard += own->get()->version;
+        if (heard == "2") throw std::out_of_range("no such option");
+    });
+    change(kestrin, "2");
+    EXPECT_THROW(comes_to("never"), std::out_of_range);
+    change(kestrin, "3");
+    EXPECT_TRUE(comes_to("23"));
 }
 
 TEST_F(OwnApplicationTest, TakesThePlaceOfAnother) {

@@ -6,6 +6,7 @@
 
 #include "connection/failures.h"
 #include "connection/sockets.h"
+#include "connection/thrown.h"
 
 namespace quorvane {
 
@@ -85,10 +86,11 @@ bool PeerConnection::serve_while(const std::function<bool()>& pending, int milli
     const int64_t end = g_clock64() + milliseconds;
     while (!life.expired() && pending()) {
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
-        if (ConnPollConnection(handle, CONN_POLL_CONNECTION, std::min(left, poll_time), nullptr) >=
-                CONN_ERROR_INIT ||
-            left == 0)
-            break;
+        int result;
+        keep_exceptions([&] {
+            result = ConnPollConnection(handle, CONN_POLL_CONNECTION, std::min(left, poll_time), nullptr);
+        });
+        if (result >= CONN_ERROR_INIT || left == 0) break;
     }
     return !life.expired();
 }

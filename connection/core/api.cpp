@@ -8,6 +8,7 @@
 #include "connection/core/engine.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
+#include "connection/thrown.h"
 #include "connection/transport/fd_port.h"
 
 using namespace quorvane;
@@ -35,6 +36,7 @@ int with_connection(CONN_HANDLE* handle, const char* call, F ask) {
 int poll(PORT_SCAN_ARGS& scan, int* nRequests) {
     const int result = with_instance([&](ConnLib& lib) { return lib.Poll(scan); });
     if (nRequests) *nRequests = scan.nRequests;
+    throw_kept();
     return result;
 }
 

@@ -14,6 +14,7 @@
 #include "connection/events/old_handlers.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
+#include "connection/thrown.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
@@ -87,7 +88,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (event.event == CONN_EVENT_OPENED) port.take_settings();
     if (event.event == CONN_EVENT_CLOSED && is_closing_told()) {
         const Unlocked gap(lock);
-        tell_closed(&port.record);
+        call_application([&] { tell_closed(&port.record); });
     }
     if (event.event == CONN_EVENT_CLOSED && !event.data) port.silence();
     const CONN_EVENT_PROC proc = port.event_proc;
@@ -112,7 +113,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     {
         const Unlocked gap(lock);
         note_exception(event, port);
-        proc(&event);
+        call_application([&] { proc(&event); });
     }
     if (event.event != CONN_EVENT_OUTPUT_EMPTY && event.event != CONN_EVENT_HIGH_WATER) end_polls_for(port);
     if (server) {

@@ -720,6 +720,24 @@ const Story stories[] = {
      },
      "s0 s1 5 0 0 s3=x"},
 
+    {"WhatACallbackThrowsComesOutOfThePoll",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_SIMPLE, "s");
+         a.react = [](CONN_EVENT& event) {
+             if (event.event == CONN_EVENT_REQUEST) throw event.event;
+         };
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         for (const std::string text : {"x", "y"}) {
+             peer->write(frame(text));
+             EXPECT_THROW(a.poll_to("nothing"), int);
+             a.tell("thrown");
+         }
+         peer->leave();
+         a.poll_to("s8");
+     },
+     "s0 s1 s4=x thrown s4=y thrown s8"},
+
     {"ALibraryEndsWhileAQueryHoldsAConnection",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");

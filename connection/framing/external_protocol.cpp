@@ -6,9 +6,18 @@
 
 #include "connection/core/connection_port.h"
 #include "connection/core/engine.h"
+#include "connection/thrown.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
+
+// Of one of the application's operations, which has failed when it throws.
+template <class Operation>
+static int result_of(const Operation& operation) {
+    int result = -1;
+    call_application([&] { result = operation(); });
+    return result;
+}
 
 ConnExternalProtocol::~ConnExternalProtocol() {
     if (initialized_) conn_error_line("Internal error, external protocol is not disposed\n");
@@ -22,7 +31,7 @@ struct connection* ConnExternalProtocol::record() const {
 
 int ConnExternalProtocol::Init() {
     if (initialized_ || !table_.proto_init) return CONN_SUCCESS;
-    if (table_.proto_init(record()) != 0) return CONN_ERROR_INIT;
+    if (result_of([&] { return table_.proto_init(record()); }) != 0) return CONN_ERROR_INIT;
     initialized_ = true;
     return CONN_SUCCESS;
 }
@@ -85,7 +94,8 @@ int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_A
     input_.append(static_cast<const char*>(data), size);
     while (held_input()) {
         auto* next = reinterpret_cast<uint8_t*>(input_.data() + cut_);
-        const int length = table_.proto_packet_length(record(), next, static_cast<int>(held_input()));
+        const int length = result_of(
+            [&] { return table_.proto_packet_length(record(), next, static_cast<int>(held_input())); });
         if (length < 0) return refuse(CONN_ERROR_PROTOCOL, 0);
         const auto packet_size = static_cast<size_t>(length);
         if ((packet_size ? packet_size : held_input()) > lib().limits.message)
@@ -97,9 +107,11 @@ int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_A
         cut_ += packet_size;
         unsigned char* message = nullptr;
         int message_size = 0;
-        if (table_.proto_process_input(record(), reinterpret_cast<uint8_t*>(packet.data()), length, &message,
-                                       &message_size) < 0)
-            return refuse(CONN_ERROR_PROTOCOL, 0);
+        const int processed = result_of([&] {
+            return table_.proto_process_input(record(), reinterpret_cast<uint8_t*>(packet.data()), length,
+                                              &message, &message_size);
+        });
+        if (processed < 0) return refuse(CONN_ERROR_PROTOCOL, 0);
         count_held_input(0);
         const int result = ConnPort::HandleInput(message, static_cast<size_t>(message_size), nullptr);
         if (result >= CONN_ERROR_INIT) return conn_traced("Port::HandleInput(packet,length,0,args)", result);
@@ -132,8 +144,9 @@ int ConnExternalProtocol::Send(const _CBUFFER* buffers, int count, const CONN_AD
         unsigned char* encoded = nullptr;
         int length = 0;
         if (table_.proto_process_output) {
-            if (table_.proto_process_output(record(), data, size, &encoded, &length) < 0)
-                return CONN_ERROR_PROTOCOL;
+            const int processed = result_of(
+                [&] { return table_.proto_process_output(record(), data, size, &encoded, &length); });
+            if (processed < 0) return CONN_ERROR_PROTOCOL;
         } else if (table_.proto_output_length && table_.proto_output_copy) {
             length = table_.proto_output_length(record(), data, size);
             if (length < 0) return CONN_ERROR_PROTOCOL;

@@ -10,6 +10,7 @@
 #include "connection/core/engine.h"
 #include "connection/resolver/diagnostics.h"
 #include "connection/resolver/queries.h"
+#include "connection/thrown.h"
 #include "foundation/text/gprintf.h"
 
 using namespace quorvane;
@@ -130,13 +131,15 @@ void gdns_notify(const Data& data) {
             if (const gdns_client* known = gdns_get_client(*data, found.client)) client = *known;
         }
         void* answer = found.data.get();
-        if (client.callback)
-            client.callback(found.client, found.user_data, found.status, static_cast<hostent*>(answer),
-                            found.expiration_time);
-        else if (client.callback_2)
-            client.callback_2(found.client, found.user_data, found.status, answer, found.expiration_time);
-        else
-            gdns_trace("gdns_notify: invalid client id %.4x", found.client);
+        call_application([&] {
+            if (client.callback)
+                client.callback(found.client, found.user_data, found.status, static_cast<hostent*>(answer),
+                                found.expiration_time);
+            else if (client.callback_2)
+                client.callback_2(found.client, found.user_data, found.status, answer, found.expiration_time);
+            else
+                gdns_trace("gdns_notify: invalid client id %.4x", found.client);
+        });
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/handles.h"
+#include "connection/thrown.h"
 
 namespace quorvane {
 
@@ -123,7 +124,7 @@ void InstanceTimers::run(ConnTimerQueue::Expired& timer) {
         do {
             CONN_EVENT event = timer.event;
             const Unlocked gap(lib_.lock);
-            timer.proc(&event);
+            call_application([&] { timer.proc(&event); });
         } while (mine->missed-- > 0 && g_clock64() < end && !lib_.is_ending());
         running_.erase(mine);
         lib_.callback_waits.left();
