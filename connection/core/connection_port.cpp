@@ -468,7 +468,8 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
             break;
         case CONN_EVENT_OUTPUT_EMPTY:
         case CONN_EVENT_HIGH_WATER:
-            if (old_style_) return CONN_SUCCESS;  // which has no handler for them
+            // It has no handler for them, but may poll until what had to wait has left.
+            if (old_style_ && !output_waited) return CONN_SUCCESS;
             break;
         case CONN_EVENT_CLOSED:
             ++owner.stat.closed;
@@ -534,21 +535,6 @@ void ConnectionPort::show_counts() {
     record.conn_bytes_sent = bytes_sent_;
 }
 
-bool ConnectionPort::leaves_messages() {
-    if (!old_style_) return false;
-    const bool asked_for = scan && scan->is_for_some() && scan->includes(handle);
-    const bool past_handlers = asked_for && !(scan->mode & CONN_POLL_EVENTS);
-    if (!past_handlers && (record.conn_input_handler || record.conn_request_handler)) return false;
-    left_messages_ = !asked_for;
-    // From a queue of the connection's own nobody takes them who hasn't asked for them.
-    if (scan && (asked_for || record.conn_input_queue != &own_queue_)) ++scan->nRequests;
-    return true;
-}
-
-bool ConnectionPort::has_left_messages() {
-    return std::exchange(left_messages_, false) && conn_queue_holds(record.conn_input_queue, handle);
-}
-
 int ConnectionPort::poll_until(const std::function<bool()>& done, int milliseconds) {
     const int64_t end = g_clock64() + milliseconds;
     while (!done()) {
@@ -560,10 +546,10 @@ int ConnectionPort::poll_until(const std::function<bool()>& done, int millisecon
         // Another thread may be the one that gets it done.
         const int most = static_cast<int>(std::min<int64_t>(left, owner.lock.multi_threaded() ? 10 : 100));
         of.handle = GetConnHandle();
+        const Polling here(owner.polls, of);
         // A connection that has failed can't be polled, but that may be what is waited for.
-        bool busy;
-        const int result = owner.pass(of, most, busy);
-        left_messages_ |= of.nRequests > 0;  // for the application's own poll
+        const int result = owner.pass(of, most);
+        has_left_messages |= of.nRequests > 0;  // for the application's own poll
         if (result >= CONN_ERROR_INIT && !done()) return result;
     }
     return CONN_SUCCESS;

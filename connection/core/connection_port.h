@@ -75,11 +75,7 @@ public:
     bool silent() const { return !event_proc; }
     bool old_style() const { return old_style_; }
     conn_queue* input_queue() const { return record.conn_input_queue; }
-    // Old-style connections only: the application takes their messages from the queue itself, as it polls for
-    // them alone, or has no handler.
-    bool leaves_messages();
-    // Of the messages that were left so, some are there, and no poll for them has said so yet.
-    bool has_left_messages();
+    bool has_own_queue() const { return record.conn_input_queue == &own_queue_; }
     // Whether a framed message for many connections may go straight to the transport of this one.
     bool sends_plain_packets() const { return sends_plain_packets_; }
     // Whether the protocol takes a keep-alive next, if one comes.
@@ -104,7 +100,6 @@ public:
     bool secured = false;
     ADDR_RESOLUTION_MODE resolution = RES_IPV4_V6;
     bool messages_in_place = false;  // see CONNLIB_MESSAGES_IN_PLACE
-    PORT_SCAN_ARGS* scan = nullptr;  // of the poll that is handling this connection's input
 
     // ---- for callbacks.cpp ----
     void take_settings();  // of the server that accepted it, as they are by now
@@ -116,7 +111,10 @@ public:
     }
     std::shared_ptr<Descriptor> number;  // closed, but not given away while that callback may still use it
     int calls = 0;                       // how deep
-    int64_t heard = 0;                   // calls so far; of a server, also those for who has come to it
+    bool is_known = false;               // it was called before
+    bool output_waited = false;          // before it left, which no poll has heard of yet
+    bool has_left_messages = false;      // in the queue, which no poll for this connection has heard of yet
+    std::thread::id told_by;             // its last input, if no poll for it has heard of that yet
     struct {                             // see waiting_events.h
         int events = 0;
         int follow_callback = 0;       // of these
@@ -146,7 +144,6 @@ private:
     uint64_t bytes_sent_ = 0;
     std::weak_ptr<ConnectionPort> server_;  // that accepted it, until event 0 is told
     conn_queue own_queue_{};
-    bool left_messages_ = false;
     PortTimer timer_;  // of a connect, or of a server's next try for its port
     int backlog_ = 20;
     bool old_style_ = false;  // handlers in place of a callback

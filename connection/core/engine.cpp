@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "connection/events/requests.h"
 #include "connection/handles.h"
 #include "connection/transport/fd_port.h"
 
@@ -162,69 +163,51 @@ void ConnLib::Print() {
 
 // ---- polling ------------------------------------------------------------------------------------
 
-namespace {
-
-// A poll for some connections alone is over when the application has heard of one, through whichever thread.
-class PollForSome {
-public:
-    PollForSome(std::vector<PORT_SCAN_ARGS*>& all, PORT_SCAN_ARGS& scan) : all_(all), scan_(scan) {
-        if (scan.is_for_some() && !scan.looks_at_one()) all_.push_back(&scan);
-    }
-    ~PollForSome() { std::erase(all_, &scan_); }
-    PollForSome(const PollForSome&) = delete;
-    PollForSome& operator=(const PollForSome&) = delete;
-
-private:
-    std::vector<PORT_SCAN_ARGS*>& all_;
-    PORT_SCAN_ARGS& scan_;
-};
-
-}  // namespace
-
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
     if (scan.timeout < 0) scan.timeout = 100;
-    const PollForSome here(polls_for_some_, scan);
+    const Polling here(polls, scan);
     const bool is_networking = !networked_ || on_network_thread();
     const bool is_single_pass = !scan.is_for_some() && is_networking;
     const int64_t end = g_clock64() + scan.timeout;
-    for (bool busy = false;;) {
-        if (!scan.looks_at_one()) find_left_messages(scan);
-        if (scan.is_over || scan.nRequests || busy) return CONN_SUCCESS;
+    find_news(scan);
+    while (!scan.is_over) {
         const int left = static_cast<int>(std::max<int64_t>(end - g_clock64(), 0));
-        if (const int result = pass(scan, left, busy); result >= CONN_ERROR_INIT) return result;
-        if (busy || scan.nRequests || scan.is_over) continue;
+        if (const int result = pass(scan, left); result >= CONN_ERROR_INIT) return result;
+        if (scan.is_over) break;
         if (is_networking && left && sleepers_.are_waking()) let_others_notice();
         if (is_single_pass || !left) return CONN_TIME_PASSED;
     }
+    return CONN_SUCCESS;
 }
 
-// Which another thread has read, and nobody has asked for yet.
-void ConnLib::find_left_messages(PORT_SCAN_ARGS& scan) const {
+// What came just before the poll, on other threads, and messages that were left.
+void ConnLib::find_news(PORT_SCAN_ARGS& scan) const {
+    if (scan.looks_at_one()) return;
     const auto look = [&](int fd) {
         const Visit port = find(handle_of(fd));
-        if (!port || !port->has_left_messages()) return;
-        scan.worked_on(fd);
-        ++scan.nRequests;
+        if (!port) return;
+        const std::thread::id teller = std::exchange(port->told_by, {});
+        const bool has_messages =
+            std::exchange(port->has_left_messages, false) && conn_queue_holds(port->input_queue(), fd);
+        if (has_messages || (teller != std::thread::id() && teller != scan.thread)) scan.end_with(fd);
+        scan.nRequests += has_messages;
     };
     if (scan.handle) look(number_of(*scan.handle));
     for (int fd = 0; scan.filter && fd < FD_SETSIZE; ++fd)
         if (scan.includes(fd)) look(fd);
 }
 
-int ConnLib::pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
-    busy = false;
-    return networked_ && !on_network_thread() ? poll_application(scan, timeout, busy)
-                                              : poll_network(scan, timeout, busy);
+int ConnLib::pass(PORT_SCAN_ARGS& scan, int timeout) {
+    return networked_ && !on_network_thread() ? poll_application(scan, timeout) : poll_network(scan, timeout);
 }
 
-// `busy`, for a single connection: the application heard of it.
-int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout) {
     if (leaving_) return CONN_ERROR_ABORTED;
     now = g_clock64();
     resume_senders();
-    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
+    const uint64_t seen = news_;
     // Which another thread has left for this one.
-    if (!networked_ && !scan.looks_at_one()) tell_what_waits(scan, busy);
+    if (!networked_ && !scan.looks_at_one()) tell_what_waits(scan);
     write_outputs();
     if (scan.nRequests) return CONN_SUCCESS;
     if (leaving_) return CONN_ERROR_ABORTED;
@@ -232,26 +215,29 @@ int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
         conn_error_line("Connection library initialization error, no queue\n");
         return CONN_ERROR_INIT;
     }
-    if (with_timers) timeout = timers.milliseconds_to_next(timeout);
-    if (busy || output_blocks.trim() || !outputs_.empty() || !large_outputs_.empty() ||
-        timers.has_background())
+    timeout = timers.milliseconds_to_next(timeout, scan.mode & CONN_POLL_TIMERS);
+    if (scan.is_over || (!networked_ && news_ != seen) || output_blocks.trim() || !outputs_.empty() ||
+        !large_outputs_.empty() || timers.has_background())
         timeout = 0;
     timeout = brake.longest_wait(timeout);
 
     // The connections come before the timers: when the application was away, what has arrived meanwhile is in
     // time. And what either sends leaves at once, as the next pass may be late.
-    const int result = scan.handle ? wait_for_one(scan, timeout, busy) : wait_for_all(scan, timeout, busy);
+    const int result = scan.handle ? wait_for_one(scan, timeout) : wait_for_all(scan, timeout);
     if (!poller_) return CONN_ERROR_INIT;
-    if (with_timers && !leaving_) {
-        busy |= timers.run() > 0;
-        if (!busy && !leaving_) busy = timers.run_background();
-    }
+    run_timers(scan);
     write_outputs();
     if (result >= CONN_ERROR_INIT) return result;
     return leaving_ ? CONN_ERROR_ABORTED : CONN_SUCCESS;
 }
 
-int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+void ConnLib::run_timers(PORT_SCAN_ARGS& scan) {
+    const bool of_application = scan.mode & CONN_POLL_TIMERS;
+    if (!leaving_ && timers.run(of_application)) scan.did_something();
+    if (of_application && !leaving_ && !scan.is_over) timers.run_background();
+}
+
+int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout) {
     std::vector<ReadyDescriptor> ready = std::move(spare_ready_);
     ready.clear();
     const auto poller = poller_;
@@ -275,15 +261,22 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
             if (each.id.fd == sleepers_.fd()) continue;
             const Visit port = find(each.id);
             if (!port) continue;  // closed since
-            busy = true;
-            turn.serve(*port, [&] { handle(*port, each.events, scan); });
+            scan.did_something();
+            turn.serve(*port, [&] { handle(*port, each.events); });
+            // Where callbacks take long, answers and signs of life don't wait for those of all others.
+            constexpr int long_time = 200;
+            if (networked_ || g_clock64() < now + long_time) continue;
+            run_timers(scan);
+            write_outputs();
+            if (!poller_ || leaving_) break;
+            now = g_clock64();
         }
     }
     spare_ready_ = std::move(ready);
     return poller_ ? CONN_SUCCESS : CONN_ERROR_INIT;
 }
 
-int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
+int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout) {
     const Visit port = find(*scan.handle);
     if (!port) return CONN_ERROR_HANDLE;
     if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
@@ -308,16 +301,11 @@ int ConnLib::wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
     now = g_clock64();
     const short seen = waits[0].revents;
     if (port->closed() || !seen) return CONN_SUCCESS;
-    if (scan.looks_at_one()) {
-        busy = true;
-        return CONN_SUCCESS;
-    }
-    const int64_t heard = port->heard;
-    handle(*port,
-           (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
-               (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0),
-           scan);
-    busy |= port->heard != heard;
+    if (scan.looks_at_one())
+        scan.is_over = true;
+    else
+        handle(*port, (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
+                          (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0));
     return CONN_SUCCESS;
 }
 
@@ -329,11 +317,8 @@ bool ConnLib::is_ready(const PORT_SCAN_ARGS& scan) const {
     return wanted && _ConnScanSocket(port->handle, wanted, 0, nullptr) == CONN_SUCCESS;
 }
 
-void ConnLib::handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan) {
-    scan.worked_on(port.handle);
-    PORT_SCAN_ARGS* const outer = std::exchange(port.scan, &scan);
+void ConnLib::handle(ConnectionPort& port, int events) {
     port.transport().handle_ready(events);
-    port.scan = outer;
     keep_limits();
 }
 

@@ -62,9 +62,12 @@ public:
 
     // ---- polling ----
     int Poll(PORT_SCAN_ARGS& scan);
-    int pass(PORT_SCAN_ARGS& scan, int timeout, bool& busy);  // a single one. `busy`: something was done
-    void wake() { sleepers_.wake(); }                         // threads that wait for the network look again
-    void wake_application();                                  // and so do its polls
+    int pass(PORT_SCAN_ARGS& scan, int timeout);  // a single one
+    // Those that asked for what the application has heard of just now: a connection's event, or, without one,
+    // something else, such as a timer.
+    void end_polls(ConnectionPort* of = nullptr, int event = 0);
+    void wake() { sleepers_.wake(); }  // threads that wait for the network look again
+    void wake_application();           // and so do its polls
     bool is_ending() const { return leaving_ || cleaned_up(); }
 
     // ---- calling the application (callbacks.cpp) ----
@@ -95,7 +98,10 @@ public:
     int entered = 0;  // public calls that are inside it
     // Levels of the lock that the calling thread holds since ConnQueryConnection.
     static inline thread_local int queries = 0;
-    int64_t now = 0;  // g_clock64 when the present pass began
+    int64_t now = 0;                     // g_clock64 when the present pass began
+    std::vector<PORT_SCAN_ARGS*> polls;  // in progress
+    // Milliseconds, in which connections or timers have the application to themselves.
+    static constexpr int turn = 20;
 
 private:
     struct Slot {
@@ -109,12 +115,13 @@ private:
     void let_sleepers_notice();
     void let_others_notice();
 
-    int poll_network(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
-    int wait_for_all(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
-    int wait_for_one(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
+    int poll_network(PORT_SCAN_ARGS& scan, int timeout);
+    int wait_for_all(PORT_SCAN_ARGS& scan, int timeout);
+    int wait_for_one(PORT_SCAN_ARGS& scan, int timeout);
+    void run_timers(PORT_SCAN_ARGS& scan);
     bool is_ready(const PORT_SCAN_ARGS& scan) const;
-    void find_left_messages(PORT_SCAN_ARGS& scan) const;
-    void handle(ConnectionPort& port, int events, PORT_SCAN_ARGS& scan);
+    void find_news(PORT_SCAN_ARGS& scan) const;
+    void handle(ConnectionPort& port, int events);
 
     // writing.cpp
     template <class Packets, class Each>
@@ -129,12 +136,12 @@ private:
 
     // callbacks.cpp
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
-    bool tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan);
-    void tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy);
-    void end_polls_for(const ConnectionPort& port);
+    bool leaves_messages(ConnectionPort& port);
+    bool tell(std::list<WaitingEvent> taken);
+    void tell_what_waits(PORT_SCAN_ARGS& scan);
     void wait_for_callbacks();
-    int poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy);
-    void wait_for_news(const PORT_SCAN_ARGS& scan, int timeout);
+    int poll_application(PORT_SCAN_ARGS& scan, int timeout);
+    void wait_for_news(const PORT_SCAN_ARGS& scan, uint64_t seen, int timeout);
     void start_network_thread();
     void stop_network_thread();
 
@@ -156,9 +163,8 @@ private:
     std::thread network_thread_;
     std::thread::id network_thread_id_;
     bool stopping_ = false;                        // the network thread
-    std::vector<PORT_SCAN_ARGS*> polls_for_some_;  // connections, not all
-    uint64_t news_ = 0;                            // for the application's polls, so far
-    int most_calls_ = 1000;                        // of one poll, with a network thread
+    uint64_t news_ = 0;      // for the application's polls, so far: who has seen all may wait
+    int most_calls_ = 1000;  // of one poll, with a network thread
 
     bool use_proxy_ = false;
     CONN_ADDRESS proxy_{};

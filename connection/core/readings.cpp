@@ -44,20 +44,13 @@ void Readings::give_up_mine() {
         if (each->gives_way()) each->give_up();
 }
 
-bool Readings::go_on_inside(const PORT_SCAN_ARGS& scan) {
+void Readings::go_on_inside(const PORT_SCAN_ARGS& scan) {
     std::vector<FDPort*> mine;  // all that the thread is inside of, which keeps them
     for (const Reading* each : all_)
         if (each->gives_way()) mine.push_back(&each->port_);
-    bool heard = false;
-    for (FDPort* each : mine) {
-        if (!each->in_use() || each->is_paused(FDPort::UNTOLD) || !scan.includes(each->connection().handle))
-            continue;
-        const ConnectionPort& port = each->connection();
-        const int64_t before = port.heard;
-        each->connection().Control(PORT_GO_ON, nullptr, 0);
-        heard |= port.heard != before;
-    }
-    return heard;
+    for (FDPort* each : mine)
+        if (each->in_use() && !each->is_paused(FDPort::UNTOLD) && scan.includes(each->connection().handle))
+            each->connection().Control(PORT_GO_ON, nullptr, 0);
 }
 
 const OutputPiece* Readings::holder_of(const char* begin, const char* end) const {

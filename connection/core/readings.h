@@ -19,8 +19,7 @@ public:
     bool is_read_elsewhere(FDPort& port);  // then its reader looks again
     void give_up_mine();                   // the calling thread waits
     // It polls from within callbacks: what layers still have of the input in hand comes before any other.
-    // True: the application heard of some.
-    bool go_on_inside(const PORT_SCAN_ARGS& scan);
+    void go_on_inside(const PORT_SCAN_ARGS& scan);
     // The input in which these bytes stand, or null.
     const OutputPiece* holder_of(const char* begin, const char* end) const;
 

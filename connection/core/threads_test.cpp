@@ -284,6 +284,55 @@ TEST_P(Threads, WaitForAnAnswerWhileAnotherPollsEverything) {
     join(all);
 }
 
+// However long one of them took, and whichever thread polls.
+TEST_P(Threads, LoseNoRunOfATimerAtAFixedRate) {
+    static std::atomic<int> runs;
+    runs = 0;
+    constexpr int period = 50;
+    CONN_CREATE info{};
+    info.flags = CONN_TIMER_FIXED_RATE;
+    const int64_t begin = g_clock64();
+    CONN_HTIMER* timer = nullptr;
+    const auto run = [](CONN_EVENT*) { return ++runs == 1 ? ConnSleep(600) : 0; };
+    ASSERT_EQ(ConnCreateTimer(&info, run, period, &timer), CONN_SUCCESS);
+    auto all = threads(1, [](int) {
+        while (ConnPoll(CONN_POLL_ALL, 10, nullptr) < CONN_ERROR_INIT) {
+        }
+    });
+    EXPECT_TRUE(poll_until([&] { return runs > 1 && runs >= (g_clock64() - begin) / period - 2; }, 5000));
+    ConnShutDown();
+    join(all);
+}
+
+// Though another one may tell of it just before the poll begins.
+TEST_P(Threads, NoneSleepsThroughAnAnswer) {
+    static std::atomic<int> answers;
+    answers = 0;
+    const auto server = Peer::listening();
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
+    CONN_HANDLE* client = nullptr;
+    const auto on_event = [](CONN_EVENT* event) {
+        answers += event->event == CONN_EVENT_INPUT;
+        return 0;
+    };
+    ASSERT_EQ(ConnConnect(&info, on_event, &address, &client), CONN_SUCCESS);
+    const auto peer = server->accepted();
+    auto all = threads(2, [](int) {
+        while (ConnPoll(CONN_POLL_ALL, 10, nullptr) < CONN_ERROR_INIT) {
+        }
+    });
+    for (int i = 0; i < 300; ++i) {
+        peer->write("x");
+        while (answers == i)
+            ASSERT_EQ(ConnPollConnection(client, CONN_POLL_CONNECTION, 30'000, nullptr), CONN_SUCCESS);
+    }
+    ConnShutDown();
+    join(all);
+}
+
 TEST_P(Threads, MayAllCleanUp) {
     for (int round = 0; round < 20; ++round) {
         std::atomic<int> ready = 0;

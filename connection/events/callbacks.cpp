@@ -72,7 +72,7 @@ bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, b
     if (port.called_elsewhere()) return true;
     // What the application does itself doesn't wait for what it hasn't asked for yet, but for event 0.
     const bool by_itself = of_application || event.event == CONN_EVENT_HIGH_WATER;
-    return port.untold.events && !(by_itself && port.heard);
+    return port.untold.events && !(by_itself && port.is_known);
 }
 
 void ConnLib::tell_of_messages(ConnectionPort& port) {
@@ -96,7 +96,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (event.event == CONN_EVENT_REQUEST && !event.data) {
         conn_append_queue(port.input_queue(), &messages);
         if (conn_queue_is_empty(port.input_queue())) return;
-        if (port.leaves_messages()) return end_polls_for(port);
+        if (leaves_messages(port)) return;
         event.data = port.input_queue();
     }
     event.handle = port.GetConnHandle();
@@ -109,20 +109,17 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
     }
-    ++port.heard;
+    port.is_known = true;
     {
         const Unlocked gap(lock);
         note_exception(event, port);
         call_application([&] { proc(&event); });
     }
-    if (event.event != CONN_EVENT_OUTPUT_EMPTY && event.event != CONN_EVENT_HIGH_WATER) end_polls_for(port);
-    if (server) {
-        ++server->heard;
-        end_polls_for(*server);
-    }
+    if (event.event != CONN_EVENT_HIGH_WATER) end_polls(&port, event.event);
+    if (server) end_polls(&*server);
     if (event.event == CONN_EVENT_CLOSED) port.silence();
     const int& next = networked_ ? port.untold.follow_callback : port.untold.events;
-    while (port.calls == 1 && next && tell(untold.take(port, networked_), port.scan)) {
+    while (port.calls == 1 && next && tell(untold.take(port, networked_))) {
     }
     if (--port.calls > 0) return;
     port.caller = {};
@@ -131,47 +128,76 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (networked_ && port.untold.events) wake_application();  // other threads may tell them now
 }
 
-// Another thread may have told what they wait for.
-void ConnLib::end_polls_for(const ConnectionPort& port) {
+void ConnLib::end_polls(ConnectionPort* of, int event) {
+    const int fd = of ? of->handle : -1;
+    const bool had_to_wait = event == CONN_EVENT_OUTPUT_EMPTY && std::exchange(of->output_waited, false);
+    // Who polls for an answer doesn't want to hear that his question has left.
+    const auto is_news = [&](const PORT_SCAN_ARGS& to) {
+        if (event != CONN_EVENT_OUTPUT_EMPTY) return true;
+        const bool hears_all = to.mode & CONN_POLL_EVENTS;
+        return had_to_wait ? hears_all || !of->old_style() : hears_all && to.is_for_some();
+    };
+    if (event == CONN_EVENT_INPUT || event == CONN_EVENT_REQUEST || had_to_wait)
+        of->told_by = std::this_thread::get_id();
     bool others_wait = false;
-    for (PORT_SCAN_ARGS* each : polls_for_some_) {
-        if (each == port.scan || !each->includes(port.handle)) continue;
-        each->worked_on(port.handle);
-        others_wait = each->is_over = true;
+    for (PORT_SCAN_ARGS* each : polls) {
+        if (!each->hears_of(fd) || !is_news(*each)) continue;
+        each->end_with(fd);
+        if (of && each->is_for_some()) of->told_by = {};
+        others_wait |= each->thread != std::this_thread::get_id();
     }
     if (others_wait) wake_application();
 }
 
+// Old-style connections only: the application takes their messages from the queue itself, as it polls for
+// them alone, or has no handler.
+bool ConnLib::leaves_messages(ConnectionPort& port) {
+    if (!port.old_style()) return false;
+    bool past_handlers = !port.record.conn_input_handler && !port.record.conn_request_handler;
+    PORT_SCAN_ARGS* taker = nullptr;  // the last to poll for them, or else for all
+    for (PORT_SCAN_ARGS* each : polls) {
+        if (!each->hears_of(port.handle)) continue;
+        past_handlers |= each->is_for_some() && !(each->mode & CONN_POLL_EVENTS);
+        if (!taker || each->is_for_some() || !taker->is_for_some()) taker = each;
+    }
+    if (!past_handlers) return false;
+    port.has_left_messages = !taker || !taker->is_for_some();
+    // From a queue of the connection's own nobody takes them who hasn't asked for them.
+    if (taker && (taker->is_for_some() || !port.has_own_queue())) ++taker->nRequests;
+    end_polls(&port);
+    return true;
+}
+
 // False: there was none.
-bool ConnLib::tell(std::list<WaitingEvent> taken, PORT_SCAN_ARGS* scan) {
+bool ConnLib::tell(std::list<WaitingEvent> taken) {
     if (taken.empty()) return false;
     WaitingEvent& next = taken.front();
     const Visit port(next.port);
-    if (scan) scan->worked_on(scan->includes(port->handle) ? port->handle : port->record.parent_socket);
     if (!port->closed()) next.descriptor.reset();  // which the application may close now
     if (next.is_end) {
-        PORT_SCAN_ARGS none;
         port->transport().resume_input(FDPort::UNTOLD);
         // Who leaves once the answer has left doesn't want to hear of the end.
-        if (port->transport().hears()) handle(*port, READABLE | BROKEN, scan ? *scan : none);
+        if (port->transport().hears()) handle(*port, READABLE | BROKEN);
     } else if (next.follows_callback || !outdated(next.event, *port)) {
-        PORT_SCAN_ARGS* const outer = std::exchange(port->scan, scan);
         call(*port, next.event, next.messages);
-        port->scan = outer;
     }
     untold.told(next);
     if (next.follows_callback) lock.notify();  // who made it may wait, and this callback go on for long
     return true;
 }
 
-// What has come by now, so that timers get their turn. Messages that are left for the caller come first: what
-// follows may end their connection.
-void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan, bool& busy) {
+// What has come by now, for as long as a turn lasts: then timers get theirs. Messages that are left for the
+// caller come first: what follows may end their connection.
+void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan) {
     untold.go_on_inside(scan);
-    busy = readings.go_on_inside(scan);
+    readings.go_on_inside(scan);
     size_t most = untold.size();
     if (networked_ && most_calls_ >= 1) most = std::min(most, static_cast<size_t>(most_calls_));
-    while (most-- && !leaving_ && !scan.nRequests && tell(untold.take(scan), &scan)) busy = true;
+    const int64_t end = g_clock64() + turn;
+    while (most-- && !leaving_ && !scan.nRequests && g_clock64() <= end && tell(untold.take(scan))) {
+        scan.did_something();
+        ++news_;  // there may be more
+    }
 }
 
 // The application closes the connection at once.
@@ -200,8 +226,7 @@ void ConnLib::wait_for_callbacks() {
 // ---- the network thread -------------------------------------------------------------------------
 
 // What an application's poll does when a thread of the library does the network's work.
-int ConnLib::poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
-    const bool with_timers = scan.mode & CONN_POLL_TIMERS;
+int ConnLib::poll_application(PORT_SCAN_ARGS& scan, int timeout) {
     if (leaving_) return CONN_ERROR_ABORTED;
     if (!poller_) return CONN_ERROR_INIT;
     if (scan.handle && !untold.has(*scan.handle)) {
@@ -209,22 +234,21 @@ int ConnLib::poll_application(PORT_SCAN_ARGS& scan, int timeout, bool& busy) {
         if (!port) return CONN_ERROR_HANDLE;
         if (port->GetState() == PORT_STATE_ERROR) return CONN_ERROR_STATE;  // and not closed yet
     }
+    const uint64_t seen = news_;
     if (scan.looks_at_one())
-        busy = is_ready(scan);
+        scan.is_over = is_ready(scan);
     else
-        tell_what_waits(scan, busy);
-    if (with_timers && !leaving_) busy |= timers.run() > 0;
-    if (with_timers && !busy && !leaving_) busy = timers.run_background();
-    if (!busy && timeout > 0) wait_for_news(scan, timeout);
+        tell_what_waits(scan);
+    run_timers(scan);
+    if (!scan.is_over && timeout > 0) wait_for_news(scan, seen, timeout);
     return CONN_SUCCESS;
 }
 
 // The hooks may want a lock whose holder calls the library. So they are called without the instance's.
-void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, int timeout) {
-    if (scan.mode & CONN_POLL_TIMERS) timeout = timers.milliseconds_to_next(timeout);
+void ConnLib::wait_for_news(const PORT_SCAN_ARGS& scan, uint64_t seen, int timeout) {
+    timeout = timers.milliseconds_to_next(timeout, scan.mode & CONN_POLL_TIMERS);
     if (scan.looks_at_one()) timeout = std::min(timeout, 10);  // nobody tells of input that isn't read
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
-    const uint64_t seen = news_;
     const Unlocked gap(lock);
     const AroundWait hooks;
     const Locked again(lock);

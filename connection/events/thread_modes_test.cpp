@@ -738,6 +738,45 @@ const Story stories[] = {
      },
      "s0 s1 s4=x thrown s4=y thrown s8"},
 
+    {"APollForAnAnswerIsNotEndedByTheQuestionThatLeaves",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+         const auto peer = a.come_to(server);
+         a.poll_to("s1");
+         ConnWrite(a.last, "?", 1, nullptr);
+         std::thread answers([&] {
+             char question;
+             EXPECT_EQ(recv(peer->fd(), &question, 1, 0), 1);
+             ConnSleep(20);
+             peer->write("x");
+         });
+         a.tell(ConnPollConnection(a.last, CONN_POLL_CONNECTION, 30'000, nullptr));
+         answers.join();
+     },
+     "s0 s1 s3=x 0"},
+
+    {"AnAnswerLeavesBeforeAllOthersAreWorkedOut",
+     [](Teller& a) {
+         CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+         const std::unique_ptr<Peer> peers[] = {a.come_to(server), a.come_to(server)};
+         a.poll_to("s1 s0 s1");
+         int questions = 0;
+         a.react = [&](CONN_EVENT& event) {
+             if (event.event != CONN_EVENT_INPUT) return;
+             ConnWrite(event.handle, "!", 1, nullptr);
+             if (++questions == 1) return static_cast<void>(ConnSleep(250));
+             const auto has_answer = [](const auto& each) { return each->read(1) == 1; };
+             for (Patience patience(10'000); std::none_of(std::begin(peers), std::end(peers), has_answer);) {
+                 if (patience.is_over()) return;
+                 ConnSleep(1);
+             }
+             a.tell("answered");
+         };
+         for (const auto& each : peers) each->write("?");
+         a.poll_to("answered");
+     },
+     "s0 s1 s0 s1 s3=? s3=? answered"},
+
     {"ALibraryEndsWhileAQueryHoldsAConnection",
      [](Teller& a) {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");

@@ -4,6 +4,9 @@
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
 
+#include <thread>
+#include <utility>
+
 #include "connection/handles.h"
 #include "connection/testing/application.h"
 #include "foundation/bytes.h"
@@ -381,6 +384,24 @@ TEST_P(Protocols, AddpWatchesAPeerThatIsWaitedForWithoutTimers) {
     }
     EXPECT_EQ(heard[accepted].failure.perr, CONN_ERROR_TIMEOUT);
     EXPECT_LE(answers, 0) << "given up though it answered";
+}
+
+TEST_P(Protocols, AddpGoesOnWhileAnotherConnectionIsPolled) {
+    const auto idle = peer_of_server(CONN_PROTO_TCP);
+    CONN_HANDLE* const polled = accepted;
+    for (const int mode : {CONN_POLL_CONNECTION, CONN_POLL_ALL}) {
+        const auto peer = peer_of_server(CONN_PROTO_ADDP);
+        keep_alive("0.02");
+        std::thread answers([&] {
+            for (Patience patience(10'000);
+                 peer->read_text().find("p2P") == string::npos && !patience.is_over();)
+                ConnSleep(1);
+            idle->write("x");
+        });
+        EXPECT_EQ(ConnPollConnection(polled, mode, 3'600'000, nullptr), CONN_SUCCESS);
+        EXPECT_EQ(std::exchange(heard[polled].input, ""), "x") << "it polls for that alone";
+        answers.join();
+    }
 }
 
 TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {

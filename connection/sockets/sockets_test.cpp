@@ -8,9 +8,11 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/testing/application.h"
 #include "connection/testing/polling.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/print_hook.h"
@@ -311,6 +313,21 @@ TEST_F(SocketsTest, ScansTellWhetherAnythingHappened) {
     EXPECT_EQ(conn_scan_input(client, 1), 0);
     EXPECT_THAT(failed, ElementsAre(client));
     EXPECT_EQ(conn_scan_input(client, 1), -1);
+}
+
+TEST_F(SocketsTest, AScanEndsWhenTheOutputHasLeft) {
+    start_server();
+    const auto peer = Peer::connected(port);
+    ASSERT_TRUE(poll_until([] { return !accepted.empty(); }));
+    write(accepted[0], std::string(10'000'000, 'x'));
+    std::thread reader([&] {
+        for (std::string some(65536, '\0'); recv(peer->fd(), some.data(), some.size(), 0) > 0;) {
+        }
+    });
+    while (conn_output_queue_length(accepted[0]) > 0)
+        EXPECT_NE(conn_scan_socket(accepted[0], 8, CONN_POLL_ALL), -2);
+    conn_close(accepted[0]);
+    reader.join();
 }
 
 TEST(RequestQueueTest, MovesAndClearsTheMessagesOfOneConnection) {

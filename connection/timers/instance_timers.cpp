@@ -79,11 +79,10 @@ InstanceTimers::Running* InstanceTimers::runs_elsewhere(int id) {
 }
 
 int InstanceTimers::run_due(ConnTimerQueue& queue) {
-    constexpr int most = 1000, most_time = 20;  // then the connections get their turn
     const int64_t begin = g_clock64();
-    int ran = 0;
-    for (int before = -1;
-         before != ran && ran < most && g_clock64() - begin <= most_time && !lib_.is_ending();) {
+    int64_t end = 0;
+    int ran = 0, before;
+    do {
         before = ran;
         const int64_t due = g_clock64();
         const uint64_t armed = queue.armed();  // what a procedure arms waits for the next round
@@ -94,7 +93,9 @@ int InstanceTimers::run_due(ConnTimerQueue& queue) {
                 (extended_timers_processing_enabled && took_too_long(g_clock64() - begin)))
                 return ran;
         }
-    }
+        // What has fallen due meanwhile gets a turn, too, however long the first ones took.
+        if (!end) end = g_clock64() + ConnLib::turn;
+    } while (ran != before && g_clock64() <= end && !lib_.is_ending());
     return ran;
 }
 
@@ -116,18 +117,21 @@ void InstanceTimers::run(ConnTimerQueue::Expired& timer) {
     if (timer.internal) {
         timer.proc(&timer.event);
     } else {
-        const bool waited_for = !timer.name.starts_with('$') && timer.event.id != background_id;
+        const bool of_application = !timer.name.starts_with('$');
+        const bool waited_for = of_application && timer.event.id != background_id;
         const auto mine =
             running_.insert(running_.end(), {timer.event.id, std::this_thread::get_id(), waited_for});
         lib_.callback_waits.entered();
-        const int64_t end = g_clock64() + longest_catching_up;
+        int64_t end = 0;
         do {
             CONN_EVENT event = timer.event;
             const Unlocked gap(lib_.lock);
             call_application([&] { timer.proc(&event); });
+            if (!end) end = g_clock64() + longest_catching_up;
         } while (mine->missed-- > 0 && g_clock64() < end && !lib_.is_ending());
         running_.erase(mine);
         lib_.callback_waits.left();
+        if (of_application) lib_.end_polls();
     }
     if (!extended_timers_processing_enabled) return;
     if (const int64_t took = g_clock64() - begin; took > warning_timers_processing_timeout_msec)
@@ -140,8 +144,8 @@ bool InstanceTimers::has_background() const {
     return !background_.empty() && !lib_.on_network_thread();
 }
 
-bool InstanceTimers::run_background() {
-    if (!has_background()) return false;
+void InstanceTimers::run_background() {
+    if (!has_background()) return;
     const int64_t end = g_clock64() + conn_get_max_bgtimer_timeout();
     do {
         ConnTimerQueue::Expired timer = std::move(background_.front());
@@ -149,7 +153,6 @@ bool InstanceTimers::run_background() {
         timer.event.timeStamp = g_clock64();
         run(timer);
     } while (!lib_.is_ending() && !background_.empty() && g_clock64() < end);
-    return true;
 }
 
 // ---- of layers ----------------------------------------------------------------------------------
@@ -166,20 +169,25 @@ void InstanceTimers::remove_for_layer(CONN_HTIMER*& timer) {
 
 // ---- both ---------------------------------------------------------------------------------------
 
-int InstanceTimers::run() {
-    int ran = 0;
-    if (!lib_.has_network_thread() || lib_.on_network_thread()) ran += run_due(of_layers_);
-    if (!lib_.on_network_thread()) ran += run_due(timers_);
-    return ran;
+bool InstanceTimers::runs_layers() const {
+    return !lib_.has_network_thread() || lib_.on_network_thread();
 }
 
-int InstanceTimers::milliseconds_to_next(int most) const {
-    const auto until = [&](const ConnTimerQueue& queue) {
-        const auto due = queue.next_due();
-        return due ? static_cast<int>(std::clamp<int64_t>(*due - g_clock64(), 0, most)) : most;
+bool InstanceTimers::run(bool of_application) {
+    int ran = 0;
+    if (runs_layers()) ran += run_due(of_layers_);
+    if (of_application && !lib_.on_network_thread()) ran += run_due(timers_);
+    return ran > 0;
+}
+
+int InstanceTimers::milliseconds_to_next(int most, bool of_application) const {
+    const auto wait_for = [&](const ConnTimerQueue& queue) {
+        if (const auto due = queue.next_due())
+            most = static_cast<int>(std::clamp<int64_t>(*due - g_clock64(), 0, most));
     };
-    if (lib_.has_network_thread()) return until(lib_.on_network_thread() ? of_layers_ : timers_);
-    return std::min(until(of_layers_), until(timers_));
+    if (runs_layers()) wait_for(of_layers_);
+    if (of_application && !lib_.on_network_thread()) wait_for(timers_);
+    return most;
 }
 
 }  // namespace quorvane

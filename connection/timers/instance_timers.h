@@ -31,11 +31,11 @@ public:
     int create_for_layer(const CONN_CREATE& info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out);
     void remove_for_layer(CONN_HTIMER*& timer);
 
-    // ---- those that the calling thread runs ----
-    int run();              // how many were due
-    bool run_background();  // at least one, then as many as the time allows; false: there is none
+    // ---- those that the calling thread runs: the layers' in any poll, as they show that it lives ----
+    bool run(bool of_application = true);  // that are due; false: none was
+    int milliseconds_to_next(int most, bool of_application = true) const;
+    void run_background();  // at least one, then as many as the time allows
     bool has_background() const;
-    int milliseconds_to_next(int most) const;
 
 private:
     struct Running {
@@ -47,6 +47,7 @@ private:
 
     int arm(ConnTimerQueue& queue, const CONN_CREATE* info, CONN_EVENT_PROC proc, int milliseconds,
             CONN_HTIMER** out, bool internal);
+    bool runs_layers() const;  // the calling thread
     int run_due(ConnTimerQueue& queue);
     void count_removal(int result);
     void run(ConnTimerQueue::Expired& timer);

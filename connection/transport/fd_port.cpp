@@ -240,6 +240,7 @@ void FDPort::write_next_pass() {
 }
 
 void FDPort::output_left() {
+    if (interest_ & WRITABLE) connection().output_waited = true;
     stop_waiting_for(WRITABLE);
     expiration_.stop();
     // What a failed connection still had to say has left, too; but that has been told.
