@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -149,7 +150,11 @@ void Loop::poll(int milliseconds) {
     keep_exceptions([&] {
         ++depth_;
         // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
-        ConnPoll(CONN_POLL_ALL, depth_ == 1 && has_work() ? 0 : milliseconds, nullptr);
+        if (depth_ == 1 && has_work()) milliseconds = 0;
+        if (!wake_handle_)  // and so nothing that would end a long wait
+            std::this_thread::sleep_for(std::min(static_cast<unsigned>(milliseconds), 100u) * 1ms);
+        else if (ConnPoll(CONN_POLL_ALL, milliseconds, nullptr) == CONN_ERROR_INIT)
+            wake_handle_ = nullptr;  // another thread has ended the instance
         if (depth_ == 1) do_posted();
         --depth_;
     });

@@ -90,6 +90,28 @@ TEST(LoopTest, GoesOnAfterWorkHasThrown) {
     EXPECT_THROW(Loop("worker").call([] { throw 3; }), int);
 }
 
+TEST(LoopTest, DoesWhatIsPostedAfterTheEndOfItsInstance) {
+    ASSERT_EQ(ConnStartup(0, CONN_MULTI_THREADED, nullptr), CONN_SUCCESS);
+    CONN_INSTANCE* instance = nullptr;
+    ConnGetInstance(&instance);
+    {
+        Loop loop;
+        std::thread([&] {
+            ConnStartup(0, CONN_JOIN, instance);
+            ConnCleanup(nullptr);
+        }).join();
+        for (int i = 0; i < 3; i++) loop.poll(1);
+        CONNLIB_STATISTICS seen{};
+        ConnIoCtl(nullptr, CONNLIB_GET_STATISTICS, &seen, sizeof seen);
+        EXPECT_LE(seen.errors, 1) << "it asks again and again";
+        bool is_done = false;
+        std::thread other([&] { loop.post([&] { is_done = true; }); });
+        while (!is_done) loop.poll(3'600'000);
+        other.join();
+    }
+    ConnCleanup(nullptr);
+}
+
 TEST(LoopTest, ATimerEndsWithItsObjectAlsoFromItsOwnWork) {
     Loop loop;
     int fired = 0, ended = 0;
