@@ -1,5 +1,6 @@
 // The configuration items, plain structures that own all they point to, and what can be done with a whole
-// item.
+// item. Texts and structures come from malloc(); those of an item that was read may be null, and so may its
+// lists.
 //
 // An item is named by a number: an object or its delta by the object type, a structure by its id in the
 // dictionary (1011 to 1046), a brief by its object type (3, 7, 21). A number that names nothing gives null,
@@ -51,11 +52,13 @@ void* ConfCopyStruct(int structType, void* source);
 void* ConfCopyBrief(int type, void* source);
 void* ConfCopyDeltaStruct(int structType, void* source);  // 1011 or 1012
 
-// 0 for equal objects, 1 for different ones, -1 without two objects of a known type.
+// 0 for equal objects, 1 for different ones, -1 without two objects of a known type. Objects that lack
+// the same structure are different here, but not to ConfIsSameObject.
 int ConfCompareObject(int type, void* object1, void* object2);
 
 // Builds the delta that leads from the first object to the second. 1 when they differ: the delta is the
 // caller's. An absent object differs too, but leaves the slot alone: set it to null first, and test both.
+// No delta says that a structure is gone.
 int ConfDiffObject(int object_type, void* object1, void* object2, void** delta_object);
 // Whether there is no difference. It touches neither, while the others sort their lists, whose order may
 // count.

@@ -2,8 +2,9 @@
 // tells.
 //
 // A connection is a handle, 1 or more. A call that fails gives -1 and, where there is a place for it, an
-// error word, else 0. All calls belong on the thread that polls the connection library; they keep it waiting
-// for the answer unless the connection is asynchronous, and fail after begin_process_end(), in
+// error word, else 0. All calls belong on the thread that polls the connection library, which conn_startup()
+// or a Loop has started; they keep it waiting for the answer unless the connection is asynchronous, and fail
+// after a minute of silence (set_request_timeout() in cfgdesc.h) or begin_process_end(), in
 // foundation/threads/process_end.h.
 #pragma once
 
@@ -22,8 +23,8 @@ struct _CfgEvent {
     CfgEventType cfgEventType;
     int cfgRequestID;             // what the asynchronous call gave, or 0
     CfgObjectType cfgObjectType;  // and of the object:
-    void* cfgObject;      // one object, the delta of a change, or a number, such as a deleted object's DBID,
-                          // as an unsigned long
+    void* cfgObject;      // points to one object, the delta of a change, or an unsigned long, such as a
+                          // deleted object's DBID
     int cfgObjectCount;   // of the whole answer
     void* cfgExtraInfo;   // the object's CfgACL
     void* cfgExtraInfo2;  // the CfgID of its account
@@ -84,9 +85,10 @@ const char* ConfGetLocaleVersion(int handle);
 // caller's. A failed call appends nothing.
 int ConfGetObjectInfo(int handle, int type, TKVList* filter, unsigned long* error, LIST* list);
 int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error);
-// Subscribes to the changes of all objects of a type; tenant 0: of every tenant. A change can be told after
-// an object was read that has it already. Made once more, it does no harm to texts and lists, but numbers
-// come out wrong: whoever needs them reads the object anew.
+// Subscribes to the changes of all objects of a type; tenant 0: of every tenant. Those that this
+// connection makes are told by their answers alone. A change can be told after an object was read that has it
+// already. Made once more, it does no harm to texts and lists, but numbers come out wrong: whoever needs them
+// reads the object anew.
 int ConfRegisterObjectType(int handle, int type, unsigned long tenant, unsigned long* error);
 int ConfGetUpdatePackages(int handle, unsigned long* error, LIST* list);  // CfgUpdatePackageRecords
 

@@ -61,19 +61,23 @@ using CONN_INSTANCE = _CONN_INSTANCE;
 // connections come with 0 and 1, each on a handle of its own. A failed connection (8)
 // stays until the application closes it, and takes no more output: a peer that has only closed its half
 // (1009, 0) gets what was written before. One of datagrams goes on: it may hear 8 when nobody listens at the
-// port to which it has sent some. After ConnClose(handle, 0) or ConnCleanup nothing more comes.
+// port to which it has sent some. After a ConnClose that gives 0, or ConnCleanup, nothing more comes.
+// Over TLS, 1, 2 and 17 bring both certificates: their `data` is a _CONN_SECURE_CONNECTION_INFO, which stands
+// in connection/security/security_module.h.
 enum : int {
     CONN_EVENT_OPENED = 0,
     CONN_EVENT_ACCEPTED = 1,   // address: the local and the remote one
     CONN_EVENT_CONNECTED = 2,  // address: the local and the remote one
     CONN_EVENT_INPUT = 3,      // data, size: raw bytes, a CONN_PROTO_EXT message, or a datagram of `address`
                                // (16384 bytes of it at most)
-    CONN_EVENT_REQUEST = 4,    // data: the conn_queue that holds the messages which have arrived
+    CONN_EVENT_REQUEST = 4,    // data: the conn_queue with the messages that have arrived. Take all: the rest
+                               // is told of with the next one only. Who works long on each looks at the
+                               // connection in between (CONN_POLL_LOOK), so that an ADDP peer sees him live
     CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
     CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
     CONN_EVENT_SEND_DONE = 9,      // not raised: a write copies its bytes
-    CONN_EVENT_CLOSED = 10,        // a close that waited for its output, or followed a failure, is complete
+    CONN_EVENT_CLOSED = 10,        // a ConnClose that gave 2 is complete
                                    // size: bytes that were given up, as the peer took too long
     CONN_EVENT_TIMER = 12,         // id: the timer's handle
     CONN_EVENT_TIME_CHANGED = 13,  // not raised: timers don't follow the wall clock
@@ -159,13 +163,15 @@ enum ConnProvider : int {
     CP_EPOLL = CONN_PROVIDER_EPOLL,
 };
 
-constexpr int CONN_ASYNC = 1;  // connect without blocking; event 2 or 8 tells how it went
+// Connect without blocking; event 2 or 8 tells how it went. Looking up a name still blocks, unless the option
+// enable-async-dns is on and the program began with conn_startup_ex.
+constexpr int CONN_ASYNC = 1;
 constexpr int conn_connect_timeout(int milliseconds) {
     return (milliseconds & 0x1FFFFF) << 10;
 }
 
 constexpr int CONN_TIMER_FIXED_RATE = 1;   // periodic: due a period after it was due
-constexpr int CONN_TIMER_FIXED_DELAY = 2;  // periodic: due a period after it ran
+constexpr int CONN_TIMER_FIXED_DELAY = 2;  // periodic: due a period after its last run began
 constexpr int CONN_TIMER_BACKGROUND = 4;   // runs once, when a poll finds nothing else to do
 constexpr int CONN_TIMER_QUIET = 0x10;     // traced at the higher level only
 
@@ -176,7 +182,7 @@ extern "C" {
 // Starts an instance for the calling thread. `info` may be null, and `proc` hears nothing at present.
 int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_INSTANCE** result);
 int ConnStartup(int provider, int mode, CONN_INSTANCE* base);
-int ConnCleanup(const void* reserved);     // closes all connections; a joined thread closes those of all
+int ConnCleanup(const void* reserved);     // closes all connections of all threads; who has joined just ends
 int ConnShutDown();                        // every poll answers 1025 from now on
 void ConnDLLCleanup();                     // the process is ending: network threads stop
 int ConnGetInstance(CONN_INSTANCE** out);  // the thread's, else the process's
@@ -186,6 +192,7 @@ void ConnSetLockHook(void (*pre)(), void (*post)());
 // ---- connections --------------------------------------------------------------------------------
 
 // Each returns 0 and the handle, or a result from 1000 on and leaves `out` alone. `proc` gets all events.
+// Of a name's addresses, the first is tried.
 int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
                   const CONN_ADDRESS* local, CONN_HANDLE** out);
 int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote, CONN_HANDLE** out);
@@ -193,9 +200,9 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 // `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
-// Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does.
-// A pipe whose writers have left says so with event 8, once all has been read; with the select provider, with
-// event 3 and nothing to read.
+// Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does,
+// and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so with event 8,
+// once all has been read; with the select provider, with event 3 and nothing to read.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 
@@ -229,7 +236,7 @@ int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, 
 // that what the callback uses may be freed next. A callback that takes longer, or wants a lock that the
 // caller holds, may still run then. Others: once the output has left; 2 also stops reading. A client that was
 // connected without CONN_ASYNC waits for that, five seconds at most, and hears nothing more. What is left
-// then goes on its way as with flags 0.
+// then goes on its way as with flags 0. What has arrived is gone, also for a process with the same socket.
 int ConnClose(CONN_HANDLE* handle, int flags);
 int ConnCloseEx(CONN_HANDLE** handle, int flags);  // also sets the handle to -1 when nothing more will come
 
@@ -244,6 +251,7 @@ int ConnQueryConnection(CONN_HANDLE* handle, unsigned long id, void** cookie);
 int ConnReleaseConnection(CONN_HANDLE* handle);
 // Starts TLS on an open connection; `flags` not 0: as its server. `params` has a section "transport", as
 // those of a new connection. `data` goes out first, in the clear from a server, protected from a client.
+// Other writes fail until event 17.
 int ConnUpgradeSecurity(CONN_HANDLE* handle, xkv_list_tag* params, int flags, const void* data,
                         unsigned long size);
 
@@ -269,9 +277,9 @@ int pfnTimerCallBackWrapper(CONN_EVENT* event);
 // ---- control and events -------------------------------------------------------------------------
 
 int ConnControl(CONN_HANDLE* handle, int command, void* arg, int size);  // as ConnIoCtl
-// To the connection's callback. While another thread is inside that, it gets a copy of the bytes that `data`
-// points to. A pointer with size 0 comes as it is, and this waits until the callback has had it, a second at
-// most.
+// Calls the connection's callback on this thread. While another thread is inside that, it gets a copy of the
+// bytes that `data` points to. A pointer with size 0 comes as it is, and this waits until the callback has
+// had it, a second at most.
 int ConnDispatchEvent(CONN_HANDLE* handle, CONN_EVENT* event);
 int ConnSendEvent(CONN_INSTANCE* instance, int event, void* data, int size);  // not supported: 1000
 int ConnDefaultEventProc(CONN_EVENT* event);                                  // does nothing
@@ -304,6 +312,7 @@ enum ConnPollMode : int {
 };
 
 // Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks.
+// A signal ends the wait, too, but not with a network thread.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);
 // For this connection alone, until the application has heard of it. Without a network thread, a server over

@@ -11,8 +11,8 @@ enum CONN_PROTO : int {
     CONN_PROTO_UNKNOWN = -1,
     CONN_PROTO_DEFAULT = 0,
     CONN_PROTO_TCP = 1,     // a raw stream
-    CONN_PROTO_UDP = 2,     // datagrams
-    CONN_PROTO_SIMPLE = 3,  // a length before each message
+    CONN_PROTO_UDP = 2,     // datagrams: with one peer by ConnConnect, with anybody by ConnCreateServer
+    CONN_PROTO_SIMPLE = 3,  // a length before each message; empty ones don't arrive
     CONN_PROTO_ADDP = 4,    // the same, and each end notices when the other is dead
     CONN_PROTO_KPL = 5,     // retired: refused
     CONN_PROTO_EXT = 6,     // the application's own table
@@ -24,7 +24,8 @@ enum CONN_PROTO : int {
 };
 
 // An application's own framing. Each operation gets the connection's record first; it must not block, and
-// what it hands out stays its own. A null operation is left out.
+// what it hands out stays its own. All may be null but proto_packet_length, proto_process_input and one
+// way of output.
 struct protocol {
     int (*proto_init)(connection*);  // 0, or the connection is closed
     int (*proto_dispose)(connection*);

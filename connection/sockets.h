@@ -211,6 +211,7 @@ int conn_connected(int fd);
 int conn_is_valid(int fd);                      // 1 or 0
 connection* conn_find_no_lock(SOCKET_TYPE fd);  // for use inside the present callback only
 int conn_get_parent_sock(int fd);
+// Writes fail until the handshake is done.
 int conn_upgrade_security(int fd, xkv_list_tag* params, int server, const void* msg, int size);
 int conn_get_exception_addr(int fd, sockaddr_in* addr);  // always -1
 
@@ -229,7 +230,8 @@ int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 // ---- polling ------------------------------------------------------------------------------------
 
 // Above 0 when messages have come, -2 when the time ran out, -1 on failure. Take all that wait then: those
-// that are left aren't told of again. `mode` is that of ConnPoll, as CONN_POLL_ALL.
+// that are left aren't told of again. `mode` is that of ConnPoll, as CONN_POLL_ALL. A set needs the select
+// provider, and keeps only those that there was work for.
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
 // For one connection. A timer of the application ends these early, with 0.
@@ -266,7 +268,7 @@ int conn_get_tos(int sd);
 int conn_set_tos(int sd, int tos);
 int conn_gethostbyname(sockaddr_in* sin, const char* hostname, int port);
 int conn_hostcmp(const char* host1, const char* host2);
-int conn_get_peer_name(int fd, char* host, int* port);  // `host` holds 256 bytes
+int conn_get_peer_name(int fd, char* host, int* port);  // `host` holds 256 bytes; with IPv6 on: "[::1]:7"
 int conn_get_sock_name(int fd, int* port);
 void conn_print_stats();
 

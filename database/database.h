@@ -44,7 +44,7 @@ struct CassRecords {
 };
 
 struct DEvent {
-    int nMsgID;        // a DatabaseMessage; MSG_RETRIEVED for a row out of a batch
+    int nMsgID;        // a DatabaseMessage; MSG_RETRIEVED: a row, or without one the end of a SELECT
     int nServer;       // the handle
     int nStatus;       // a DatabaseStatus, or an error code: DGetStatusName, DGetErrorName
     int nClient;       // the worker's number, or -1
@@ -135,10 +135,12 @@ const char* dblib_get_version_info();
 
 // ---- requests -------------------------------------------------------------------------------------------
 
-// Each gives the id of its request, or -1. A handle's are worked in order, beside those of other handles.
-int DExecSQL(int handle, const char* statement);  // gives the rows of a SELECT, but none of a RETURNING
+// Each gives the id of its request, or -1. A handle's are worked in order, beside those of other handles. A
+// SELECT gives its rows, a RETURNING none; a binary column is selected alone.
+int DExecSQL(int handle, const char* statement);
 int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
-int DExecProc(int handle, const char* call);                    // "add_up first=1, second='two', sum=@out"
+// "add_up first=1, second='two', sum=@out"; to PostgreSQL the order of the arguments counts, not their names.
+int DExecProc(int handle, const char* call);
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
 int D3ExecProc(int handle, int request, const char* call);
 int DExecScript(int handle, const char* script, const char* separator);
@@ -188,7 +190,7 @@ struct SyncQueryResult {
 // database gone may give -1 first, with the status 8 (notConnected). Callbacks may run meanwhile, and
 // can't ask the same handle; but while a call in a callback waits, others do so, too, for some seconds. Who
 // asks often in one callback gives them a turn between two calls, with DPollTarnwickThread(0), or else
-// somebody takes the application for dead.
+// somebody takes the application for dead. `timeout` isn't used: the option tarnwick/db-request-timeout is.
 int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
 int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
 int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,

@@ -68,8 +68,8 @@ struct _TQVMessage {
     _TQVMessageKey msgKey;
     TKVList* pkvlKey;
     long timeGenerated;  // seconds since 1970
-    long timeReceived;
-    int mtSubscrType;  // the type that a subscription names
+    long timeReceived;   // isn't sent: 0 in what a client hears
+    int mtSubscrType;    // the type that a subscription names
     void* subscribeQuery;
     unsigned char* pvData;  // from malloc, like all that a message owns
     long lDataLength;

@@ -38,7 +38,7 @@ public:
     void on_change(std::function<void()> function) { on_change_ = std::move(function); }
 
     // For calls of configuration/cfgoper.h that wait for their answers; 0 while there is none. Whoever wants
-    // events opens a connection of his own.
+    // events opens a connection of his own. So does who changes this object, or on_change() isn't called.
     int connection() const { return connection_; }
 
 private:

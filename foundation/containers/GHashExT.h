@@ -35,5 +35,5 @@ public:
     TNode* add_node(const Key& key, bool in_front) { return this->add(key, nullptr, in_front); }
 
     virtual int hash_function(Key key, int buckets) { return Table::hash_function(key, buckets); }
-    virtual void on_free_node(TNode*) {}
+    virtual void on_free_node(TNode*) {}  // clear() first tells of all, then removes them
 };

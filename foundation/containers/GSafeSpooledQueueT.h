@@ -1,6 +1,7 @@
 // A queue between threads whose producers never wait, first in, first out. The oldest items stand in memory;
 // what comes when there is no more room goes to numbered spool files, a fixed number of items to each, and
 // comes back from there by itself. Whoever takes from an empty queue waits, until a signal has been handled.
+// What it holds ends with the process: SpoolFiles keeps records for the next one.
 #pragma once
 
 #include <poll.h>

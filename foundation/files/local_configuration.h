@@ -2,7 +2,7 @@
 //     [kestrin]
 //     host=10.0.0.1
 // kept in memory, asked and changed there, and written back with its comments. An older form, made of the
-// words "section", "option" and their names, is read too. Comment lines begin with ';' or '#'.
+// words "server", "option" and their names, is read too. Comment lines begin with ';' or '#'.
 //
 // One file is current at a time. One thread uses all this, in practice during start-up. Texts handed out stay
 // valid until their option is changed or removed, or the sections are dropped.

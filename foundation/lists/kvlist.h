@@ -106,6 +106,6 @@ wchar_t* TKVListUnicodeValue(const TKVPair* pair);
 int TKVListBinaryLength(const TKVPair* pair);
 
 // The one-line text form: ("key"="text","n"=5,"list"=("a"=1)). The writer is exact, the reader takes what it
-// can.
+// can, negative numbers as texts.
 char* TKVListToString(const TKVList* list);  // the caller frees it
 TKVList* TKVListFromString(const char* str);

@@ -133,7 +133,8 @@ int XKVListAddUnicode(XKVList* list, const char* key, const wchar_t* value);
 int XKVListAddLong(XKVList* list, const char* key, ulong64_t value);
 int XKVListAddFloat(XKVList* list, const char* key, double value);
 
-// The first match. `result`: 1 found, 0 not, -1 unreadable or of a type that doesn't convert.
+// The first match. `result`: 1 found, 0 not, -1 unreadable or of a type that doesn't convert. A text converts
+// to int only: as a long or float it is 0, and found.
 XKVPair* XKVListGetPair(XKVList* list, const char* key, int* result = nullptr);
 XKVPair* XKiVListGetPair(XKVList* list, int id, int* result = nullptr);
 XKVPair* XKVListGetElem(XKVList* list, const char* tag,
@@ -175,7 +176,7 @@ int XKVListPackToBuffer(XKVList* list, int fmt, void* buffer, int buffer_length)
 int XKVListPackedSize(XKVList* list, int fmt);  // room that packing needs at most, or -1
 XKVList* XKVListFromBuffer(const void* buffer, int length, int fmt);
 
-// The one-line text form, exact, and the reader that takes what it can.
+// The one-line text form, exact, and the reader that takes what it can, negative numbers as texts.
 char* XKVListToString(XKVList* list);  // the caller frees it
 XKVList* XKVListFromString(const char* text);
 

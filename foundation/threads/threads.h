@@ -96,7 +96,7 @@ public:
     explicit CGTask(size_t stack_size = 0, void* arg = nullptr);
 
     virtual int activate(long flags, long priority);  // both arguments are ignored
-    virtual int deactivate();                         // cancels and joins
+    virtual int deactivate();                         // cancels and joins: for threads that just wait
     virtual int svc();
 
     static void* svc_run(void* args);
