@@ -1,6 +1,8 @@
 // An application of the platform: it reads an option and hears of changes, logs an event of its own, and
 // tells of each message that the hub forwards, until it is told to end.
+#include <atomic>
 #include <csignal>
+#include <cstdio>
 #include <string>
 
 #include "connection/loop.h"
@@ -8,12 +10,14 @@
 #include "foundation/lists/kvlist.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/process_end.h"
+#include "logging/catalogue.h"
 #include "logging/log_server.h"
 #include "peers/hub_client.h"
 #include "peers/own_application.h"
 #include "peers/startup.h"
 
 CGLogServer own_log;
+std::atomic<bool> is_log_open = false;
 constexpr char events[] = "\nLMS|Example|1.0\n20100|4|EX_20100|Example has started: %s\n";
 volatile std::sig_atomic_t is_running = 1;
 
@@ -45,6 +49,7 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
         TKVListGetStringValueU(TKVListGetListValueU(own.get()->options, "example"), "greeting");
 
     own_log.open(own.get(), hubs.get(), "Example.lms", nullptr, nullptr, events);
+    is_log_open = true;
     own_log.configure(own.get(), hubs.get());
     own.on_change([&] {
         own_log.configure(own.get(), hubs.get());
@@ -71,10 +76,16 @@ void g_print_version() {
     print_version("1.0", "");
 }
 
-extern "C" int logMessageL(int id, ...) {  // the events of the libraries
+// The events of the libraries, on standard error until the log is open: standard output may be a report.
+int log_event(int id, va_list arguments) {
+    if (is_log_open) return int(own_log.messageV(id, arguments));
+    const std::string line = quorvane::LogCatalogue::built_in().find(id)->format + '\n';
+    return std::vfprintf(stderr, line.c_str(), arguments);
+}
+extern "C" int logMessageL(int id, ...) {
     va_list arguments;
     va_start(arguments, id);
-    own_log.messageV(id, arguments);
+    log_event(id, arguments);
     va_end(arguments);
     return 0;
 }
@@ -83,7 +94,7 @@ int main(int argc, char** argv) {
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { g_shutdown(); });
     // What the libraries print: their events belong into the log, and the rest is for those who mend them.
     comlib_set_print_func(nullptr, [](void*, int event, const char* format, va_list arguments) {
-        return logFormatFits(event, format) ? int(own_log.messageV(event, arguments)) : 0;
+        return logFormatFits(event, format) ? log_event(event, arguments) : 0;
     });
     return g_startup(10000, 20000, argc, argv);
 }
