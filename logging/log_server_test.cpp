@@ -11,6 +11,7 @@
 
 #include "connection/options.h"
 #include "foundation/text/print_hook.h"
+#include "foundation/threads/threads.h"
 #include "logging/log_engine.h"
 #include "logging/testing.h"
 #include "peers/startup.h"
@@ -269,6 +270,26 @@ TEST(LogServer, WhoeverReadsItMayEndBeforeTheProgram) {
     log.disconnect();
     log.message(5060);
     comlib_printf(0, "A library prints where no program has told it to\n");
+}
+
+TEST(LogServer, AThreadThatIsStoppedWhileItPrintsStopsNobodyElse) {
+    struct Printer : CGTask {
+        CGLogServer log;
+        std::atomic<bool> prints = false;
+        int svc() override {
+            for (;; prints = true) log.printf("a line of a report\n");
+        }
+    };
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 300; i++) {  // each time elsewhere
+        Printer printer;
+        printer.activate(0, 0);
+        while (!printer.prints) std::this_thread::yield();
+        printer.deactivate();
+        ASSERT_EQ(ftrylockfile(stdout), 0);
+        funlockfile(stdout);
+    }
+    testing::internal::GetCapturedStdout();
 }
 
 TEST(LogServer, AnOutputThatIsNamedAgainKeepsTheOrder) {

@@ -21,8 +21,11 @@ public:
     ~BrokenPipeIsAnError() {
         const int error = errno;  // those who print what went wrong look at it afterwards, too
         constexpr timespec at_once{};
+        int cancellation;  // when a thread ends in a destructor, the whole program does
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancellation);
         if (!sigismember(&before_, SIGPIPE)) sigtimedwait(&broken_pipe_, nullptr, &at_once);
         pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+        pthread_setcancelstate(cancellation, nullptr);
         errno = error;
     }
     BrokenPipeIsAnError(const BrokenPipeIsAnError&) = delete;
