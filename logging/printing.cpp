@@ -1,6 +1,7 @@
 #include "logging/printing.h"
 
 #include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -35,10 +36,12 @@ bool print_lines(FILE* stream, std::string_view lines, int patience) {
     const BrokenPipeIsAnError whoever_reads_it_may_end;
     pollfd output{fileno(stream), POLLOUT, 0};
     const bool is_terminal = isatty(output.fd);
+    struct stat status;
+    const bool is_file = fstat(output.fd, &status) == 0 && S_ISREG(status.st_mode);
     StreamLock stream_lock{stream};
     while (!lines.empty() && output.fd >= 0) {
         if (poll(&output, 1, patience) == 0) return false;
-        const std::string_view piece = first_piece(lines);
+        const std::string_view piece = is_file ? lines : first_piece(lines);
         // The program may have half a line out, and the rest still in the stream: that goes first, and the
         // lock lets nothing come between. A terminal gets whole lines anyway, but may stop in the middle of a
         // piece: then the lock would hold up whoever prints, or wants to end.

@@ -1,5 +1,6 @@
 #include "logging/outputs/console.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,6 +9,14 @@
 #include "logging/testing.h"
 
 using namespace quorvane;
+
+static thread_local int writes = 0;
+
+// In place of the system's.
+ssize_t write(int fd, const void* data, size_t size) {
+    writes++;
+    return reinterpret_cast<decltype(&write)>(dlsym(RTLD_NEXT, "write"))(fd, data, size);
+}
 
 namespace {
 
@@ -50,6 +59,18 @@ TEST(Console, LeavesTheLinesOfOthersWhole) {
     EXPECT_TRUE(all.starts_with("printed before\n"));
     EXPECT_EQ(std::count(all.begin(), all.end(), '\n'), records + 1);
     close(ends[0]);
+}
+
+// In pieces it couldn't keep up with a log at full speed.
+TEST(Console, PutsAllIntoAFileAtOnce) {
+    const TestFolder folder;
+    FILE* const stream = fopen((folder.path + "a").c_str(), "w");
+    Console console(stream, {});
+    for (int i = 0; i < 300; i++) console.write(log_record());
+    const int before = writes;
+    console.flush();
+    EXPECT_EQ(writes, before + 1);
+    fclose(stream);
 }
 
 }  // namespace
