@@ -3,6 +3,8 @@
 #pragma once
 
 #include <atomic>
+#include <compare>
+#include <concepts>
 #include <cstdarg>
 #include <cstdint>
 #include <string_view>
@@ -112,5 +114,10 @@ private:
 
 bool operator==(const CGSString& a, const CGSString& b);
 bool operator==(const CGSString& a, const char* b);
+// For two strings only: a pointer into a text is compared by address, also with the string itself.
+template <std::same_as<CGSString> String>
+std::strong_ordering operator<=>(const String& a, const String& b) {
+    return a.Compare(b) <=> 0;
+}
 
 const CGSString& GCSSGetEmptyString();

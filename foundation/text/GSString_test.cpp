@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <clocale>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -78,6 +79,14 @@ TEST(GSString, SlicesAndSearches) {
     EXPECT_EQ(text.FindOneOf("xdc"), 2);
     EXPECT_EQ(text.Compare(nullptr), 1);
     EXPECT_TRUE(text == "abcdef" && text == CGSString("abcdef") && text != "abc");
+}
+
+TEST(GSString, IsSortedByItsTextAndAPointerIntoItByAddress) {
+    const std::set<CGSString> words = {"b", "a", "b"};
+    EXPECT_EQ(words.size(), 2u);
+    EXPECT_STREQ(*words.begin(), "a");
+    const CGSString text("ba");
+    EXPECT_TRUE(text < text.CStr() + 1);
 }
 
 TEST(GSString, Edits) {
