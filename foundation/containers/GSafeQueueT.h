@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "foundation/threads/condition.h"
 
@@ -53,7 +54,7 @@ public:
         if (size_ == 0 || !value) return -1;
         while (count_ == 0)
             if (!not_empty_.wait(lock)) return -1;
-        *value = slots_[step(oldest_)];
+        *value = std::exchange(slots_[step(oldest_)], T());
         count_--;
         not_full_.wake_one();
         return 0;

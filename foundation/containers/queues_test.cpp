@@ -11,6 +11,7 @@
 #include "foundation/containers/GSafeQueueT.h"
 #include "foundation/containers/GSafeSequenceT.h"
 #include "foundation/containers/GSafeSpooledQueueT.h"
+#include "foundation/text/GSString.h"
 #include "foundation/threads/threads.h"
 
 namespace {
@@ -121,6 +122,15 @@ TEST(SafeQueue, KeepsEachProducersOrderAndEveryItem) {
     }
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(queue.get_queue_size(), 0u);
+}
+
+TEST(SafeQueue, KeepsNothingOfWhatWasTaken) {
+    CGSafeQueue<CGSString> queue;
+    queue.create(2);
+    queue.put("text");
+    CGSString taken;
+    queue.get(&taken);
+    EXPECT_EQ(taken.GetData()->nRefs, 1);
 }
 
 TEST(SafeQueue, HandsWhatIsLeftToItsOwner) {
