@@ -2,6 +2,7 @@
 
 #include <netdb.h>
 #include <netinet/in.h>
+#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -77,6 +78,10 @@ UuidTime clock_reading() {
     return {static_cast<uint32_t>(now.tv_sec), static_cast<uint32_t>(now.tv_usec) * 10};
 }
 
+UuidTimes new_times() {
+    return UuidTimes(static_cast<uint16_t>(std::random_device()()));
+}
+
 std::mutex uuid_lock;
 
 }  // namespace
@@ -84,7 +89,11 @@ std::mutex uuid_lock;
 int g_uuid_create(g_uuid_t* uuid) {
     if (!uuid) return G_UUIDRES_INVALID_PARAMETER;
     const Node& node = host_node();
-    static UuidTimes times(static_cast<uint16_t>(std::random_device()()));
+    static UuidTimes times = [] {
+        // A forked process would go on with the numbers of its parent.
+        pthread_atfork(nullptr, nullptr, [] { times = new_times(); });
+        return new_times();
+    }();
 
     UuidTime time;
     std::unique_lock guard(uuid_lock);

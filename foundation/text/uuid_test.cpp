@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -52,6 +53,23 @@ TEST(Uuid, ManyThreadsGetNoNumberTwice) {
     std::set<g_uuid_t> all;
     for (auto& own : made) all.insert(own.begin(), own.end());
     EXPECT_EQ(all.size(), 200000u);
+}
+
+TEST(Uuid, AForkedProcessHasAClockSequenceOfItsOwn) {
+    const auto sequence = [] {  // its lower half
+        g_uuid_t uuid;
+        g_uuid_create(&uuid);
+        return int{uuid.Data4[1]};
+    };
+    std::set<int> sequences = {sequence()};
+    for (int i = 0; i < 5; i++) {
+        const pid_t child = fork();
+        if (child == 0) _exit(sequence());
+        int status;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        sequences.insert(WEXITSTATUS(status));
+    }
+    EXPECT_GT(sequences.size(), 1u);
 }
 
 TEST(Uuid, TimesNeverRepeatWithinAClockSequence) {
