@@ -43,8 +43,8 @@ void add_transport(TKVList* server, xkv_list_tag* parameters);
 class QVServerPair {
 public:
     // `servers` as logCreateClusterEx makes it, each with the parameters of its section "transport", if there
-    // is one. The consumer may be absent. The time is in milliseconds: who keeps messages while no hub is
-    // there takes a longer one than subscribers, who are to be back before these.
+    // is one. The consumer may be absent. The time is in milliseconds. Who keeps messages while no hub is
+    // there sends them a second after one has confirmed this client: then subscribers are back, too.
     QVServerPair(const TKVList* servers, TQVBaseConsumer* consumer, int retry_time = 1'000);
     ~QVServerPair();  // gives the connection up
 

@@ -25,8 +25,8 @@ constexpr auto time_to_spool = std::chrono::milliseconds(500);
 constexpr auto time_to_connect = std::chrono::milliseconds(500);
 constexpr int tick_time = 1000;  // milliseconds
 constexpr int soon = 10;         // milliseconds
-// After the loss of a hub, for subscribers to come to the next one, also over TLS. What waits meanwhile is
-// lost when the application crashes.
+// At the next hub, for subscribers to come there, too: after a loss they try each second. What waits
+// meanwhile is lost when the application crashes.
 constexpr auto time_for_subscribers = std::chrono::seconds(1);
 
 // What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
@@ -121,12 +121,11 @@ void NetworkOutput::connect() {
 }
 
 void NetworkOutput::OnMessage(_TQVMessage*) {  // the hub confirmed this client
-    is_confirmed_ = true;
+    if (std::exchange(had_hub_, true)) send_from_ = steady_clock::now() + time_for_subscribers;
     loop_.post([this] { work(); });
 }
 
 void NetworkOutput::OnLoss(size_t unsent) {
-    if (std::exchange(is_confirmed_, false)) send_from_ = steady_clock::now() + time_for_subscribers;
     see_what_left(unsent);
     sent_ = left_;
     ends_.clear();

@@ -17,9 +17,8 @@ namespace quorvane {
 
 class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
 public:
-    // After both hubs failed, they are tried again every `retry_time` milliseconds: less often than
-    // subscribers do, who so are back before the records that waited. What comes before `begin`, if that is
-    // valid, waits in memory.
+    // After both hubs failed, they are tried again every `retry_time` milliseconds. What comes before
+    // `begin`, if that is valid, waits in memory.
     static constexpr int usual_retry_time = 10'000;
     NetworkOutput(const std::string& application, const TLogCluster* hubs, const TLogOptions& options,
                   int retry_time = usual_retry_time, const std::shared_future<void>& begin = {});
@@ -74,7 +73,7 @@ private:
     size_t lost_on_disk_ = 0;                // records that had to make room for later ones
 
     bool is_ending_ = false;
-    bool is_confirmed_ = false;  // by the hub; one that is the backup has never done so
+    bool had_hub_ = false;
     std::chrono::steady_clock::time_point send_from_{};
     std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
     std::chrono::steady_clock::time_point connect_until_{};  // when the log ends

@@ -97,12 +97,16 @@ TEST_F(NetworkRecords, LeaveTimeToSubscribersWhoHaveLostTheHubToo) {
     StandInHub hub;
     const auto log = output(hub.port());
     ASSERT_TRUE(hub.admit());
-    const int64_t loss = g_clock64();
     hub.drop();
     write(*log, 1, 1);
+    for (int i = 0; i < 5; i++) {  // it isn't the primary yet
+        hub.accept();
+        hub.drop();
+    }
+    const int64_t back = g_clock64();
     ASSERT_TRUE(hub.admit());
     expect(hub, 1, 1);
-    EXPECT_GE(g_clock64() - loss, 1000);
+    EXPECT_GE(g_clock64() - back, 1000);
 }
 
 TEST_F(NetworkRecords, OfAnEarlierRunAreSentFirst) {
