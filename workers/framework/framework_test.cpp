@@ -183,9 +183,10 @@ TEST(WorkerFramework, AnApplicationThatReadsNothingForLongStillGetsAll) {
         fnSendToClient(std::move(reply));
         send_at_once();
     };
-    while (conn_output_queue_length(hub) == 0) send(std::string(1'000'000, 'x'));
     *conn_get_exception_cause() = 0;
-    EXPECT_TRUE(poll_until([hub] {
+    EXPECT_TRUE(poll_until([&] {
+        // The system may still take what waits, as it gives a connection more room by and by.
+        if (conn_output_queue_length(hub) == 0) send(std::string(1'000'000, 'x'));
         ConnIoCtl(quorvane::handle_of(hub), PORT_CHECK_EXPIRATION, nullptr, 0);
         return *conn_get_exception_cause() != 0;
     }));
