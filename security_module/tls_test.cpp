@@ -159,6 +159,7 @@ TEST_P(Tls, ABlockingConnectWaitsForTheHandshake) {
         EXPECT_TRUE(poll_until([&] { return heard[client].input == "olleh\n"; }));
         ConnClose(client, 0);
     }
+    for (const auto& [handle, of] : heard) EXPECT_THAT(of.events, Not(Contains(CONN_EVENT_EXCEPTION)));
     const auto silent = Peer::listening();
     CONN_HANDLE* client;
     EXPECT_EQ(connect(silent->port(), conn_connect_timeout(50), &client), CONN_ERROR_TIMEOUT);

@@ -54,9 +54,7 @@ int ConnSocksProxy::refused() {
     if (traced(0))
         conn_printf("SOCKS(%d,%d): Incorrect %s response\n", GetPortHandle(), static_cast<int>(handshake()),
                     method_agreed_ ? "connect" : "handshake");
-    if (!blocking_) return RaiseException(CONN_ERROR_PROXY, CONN_ERROR_IO, nullptr);
-    end_handshake(false);
-    return CONN_SUCCESS;
+    return RaiseException(CONN_ERROR_PROXY, CONN_ERROR_IO, nullptr);
 }
 
 int ConnSocksProxy::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
@@ -68,10 +66,6 @@ int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const 
         // The application hears of it once the proxy has reached the target.
         if (address) std::copy(address, address + 2, addresses_);
         return request_method();
-    }
-    if (event == CONN_EVENT_EXCEPTION && running()) {
-        end_handshake(false);
-        if (blocking_) return CONN_SUCCESS;  // whoever waits gets the result
     }
     return HandshakePort::HandleEvent(event, data, size, address);
 }

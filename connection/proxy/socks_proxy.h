@@ -26,7 +26,6 @@ private:
     const CONN_ADDRESS proxy_;
     CONN_ADDRESS addresses_[2] = {};  // local, and the proxy's
     sockaddr_in target_ = {};
-    bool blocking_ = false;
     SocksReply reply_{SocksReply::Kind::method};  // the one that is awaited
     bool method_agreed_ = false;
 };

@@ -158,15 +158,12 @@ int ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, con
             if (begin(Handshake::as_server) < CONN_ERROR_INIT) return CONN_SUCCESS;
             connection().Close(0);
             return CONN_ERROR_ACCEPT;
-        case CONN_EVENT_EXCEPTION: {
+        case CONN_EVENT_EXCEPTION:
+            if (handshake() != Handshake::as_server || upgrade_) break;
             // The application has not heard of this connection yet, and need not.
-            const bool unknown = handshake() == Handshake::as_server && !upgrade_;
-            // Afterwards, who has said all may still read what waits for him.
-            if (handshake() != Handshake::done) end_handshake(false);
-            if (!unknown) break;
+            end_handshake(false);
             connection().Close(0);
             return CONN_SUCCESS;
-        }
     }
     return HandshakePort::HandleEvent(event, data, size, address);
 }

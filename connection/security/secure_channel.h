@@ -65,7 +65,6 @@ private:
     std::shared_ptr<const SecuritySettings> settings_;
     Channel channel_;  // null until the connection needs it
     Channel parent_;   // of an accepted connection: the server's
-    bool blocking_ = false;
     bool upgrade_ = false;
     std::unique_ptr<CertificateCopies> established_;  // has yet to be told, before the input
     std::vector<uint8_t> first_data_;

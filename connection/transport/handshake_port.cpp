@@ -67,10 +67,16 @@ PORT_STATE HandshakePort::GetState() const {
                                                                                : state;
 }
 
-// That the handshake's own output has left is nobody's business above.
 int HandshakePort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
-    const bool own = running() && (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER);
-    return own ? int{CONN_SUCCESS} : ConnPort::HandleEvent(event, data, size, address);
+    if (running()) {
+        // That the handshake's own output has left is nobody's business above.
+        if (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER) return CONN_SUCCESS;
+        if (event == CONN_EVENT_EXCEPTION) {
+            end_handshake(false);
+            if (blocking_) return CONN_SUCCESS;
+        }
+    }
+    return ConnPort::HandleEvent(event, data, size, address);
 }
 
 }  // namespace quorvane

@@ -20,6 +20,7 @@ protected:
     void begin_handshake(Handshake role);
     void end_handshake(bool agreed);
     int wait_for_handshake();  // for a blocking connect: 0, 1006 when it failed, or why it can't go on
+    bool blocking_ = false;    // the caller of the connect waits: he gets the result, and no event
     Handshake handshake() const { return handshake_; }
     bool running() const { return handshake_ == Handshake::as_client || handshake_ == Handshake::as_server; }
     // Input for the layers above, which goes up with pass_on(). While it waits behind an event that the
