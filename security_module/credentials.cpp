@@ -131,10 +131,11 @@ bool Credentials::load_trust(const TlsWishes& wishes) {
         SSL_CTX_set_client_CA_list(context, SSL_load_client_CA_file(trusted));
     }
     verifies_ = true;
+    X509_STORE* const store = SSL_CTX_get_cert_store(context);
+    X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);  // nobody has to sign for whom it names
 
     if (!wishes.crl.empty()) {
         const char* const revoked = wishes.crl.c_str();
-        X509_STORE* store = SSL_CTX_get_cert_store(context);
         if (!X509_STORE_load_locations(store, is_folder(revoked) ? nullptr : revoked,
                                        is_folder(revoked) ? revoked : nullptr))
             return refuse("revocation list", revoked);

@@ -106,6 +106,7 @@ TEST_P(Tls, ClientsSpeakWithServersThatTheyBelieve) {
          "sec-protocol=TLSv11;cipher-list=HIGH;trusted-ca=ca.pem" + check, "localhost", false},
         {server, "trusted-ca=ca.pem", "localhost", true},
         {server, "trusted-ca=other.pem", "localhost", false},
+        {server, "trusted-ca=server.pem", "localhost", true},
         {server, "trusted-ca=ca.pem" + check, "localhost", true},
         {server, "trusted-ca=ca.pem" + check, "127.0.0.1", true},
         {server, "trusted-ca=ca.pem" + check, "127.0.0.2", false},
