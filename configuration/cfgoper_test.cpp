@@ -5,6 +5,7 @@
 
 #include "configuration/scripted_kestrin.h"
 #include "connection/connlib.h"
+#include "connection/options.h"
 #include "connection/properties.h"
 #include "connection/sockets.h"
 #include "connection/testing/application.h"
@@ -448,6 +449,15 @@ TEST_P(Client, GivesUpAConnectWhenTheTransportParametersTellIt) {
         return g_clock64() - start < 5000;  // which it has by default
     };
     EXPECT_TRUE(is_soon() || is_soon()) << "a machine may stand still once";
+
+    kestrin.port = std::to_string(Peer::nobody);
+    timeout = "0";  // which would be for ever
+    conn_debug_open = 1;
+    open();
+    conn_debug_open = 0;
+    char mode[20];
+    snprintf(mode, sizeof mode, "(%x,", conn_connect_timeout(5000));
+    EXPECT_THAT(printed, HasSubstr(mode));
 }
 
 TEST(ErrorWord, NamesItsParts) {

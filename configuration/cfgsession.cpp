@@ -75,7 +75,9 @@ unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
     XKVListDeletePair(list.get(), "kestrin");
     XKVListReplaceInt(list.get(), "port", std::atoi(address.port.c_str()));
     constexpr int connect_timeout = 5000;
-    if (conn_cfg_get_timeout(list.get()) < 0) XKVListAddInt(list.get(), "timeout", connect_timeout);
+    // "timeout" itself may be 0: its giver has a limit of his own.
+    if (!XKVListGetPair(list.get(), "timeout") && conn_cfg_get_timeout(list.get()) <= 0)
+        XKVListAddInt(list.get(), "timeout", connect_timeout);
 
     link_ = std::make_unique<CfgLink>(list.get());
     if (link_->fd < 0) {
