@@ -212,7 +212,6 @@ int ConnLib::CreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const C
     }
     if (result >= CONN_ERROR_INIT)
         return conn_traced("_ConnAddressGetSockAddrEx(local,saddr,addrsize,RES_V4MAPPED)", result);
-    let_sleepers_notice();
     // A stream's socket is bound when it listens, which may be tried again later.
     result = port->transport().open(at.addr.saddr, at.ca_size, datagrams);
     if (result != CONN_SUCCESS) return datagrams ? int{CONN_ERROR_LISTEN} : result;

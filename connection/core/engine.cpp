@@ -124,13 +124,10 @@ void ConnLib::wake_all() {
     lock.notify();
 }
 
-// While another thread still waits for a descriptor that was closed, the system keeps its port taken.
-void ConnLib::let_sleepers_notice() {
-    using Clock = std::chrono::steady_clock;
-    constexpr auto step = std::chrono::milliseconds(1);
-    const auto end = Clock::now() + 100 * step;
-    while (poller_ && !poller_->notices_changes() && sleepers_.are_waking() && Clock::now() < end)
-        lock.wait_until(Clock::now() + step);
+bool ConnLib::let_sleepers_notice() {
+    if (!sleepers_.are_waking()) return false;
+    lock.wait_until(std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
+    return true;
 }
 
 // Who was woken up for nothing doesn't wait again before all have noticed: his waits would end at once, and

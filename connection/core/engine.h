@@ -68,6 +68,7 @@ public:
     void end_polls(ConnectionPort* of = nullptr, int event = 0);
     void wake() { sleepers_.wake(); }  // threads that wait for the network look again
     void wake_application();           // and so do its polls
+    bool let_sleepers_notice();        // for a millisecond; false: all have
     bool is_ending() const { return leaving_ || cleaned_up(); }
 
     // ---- calling the application (callbacks.cpp) ----
@@ -112,7 +113,6 @@ private:
 
     Slot* slot(int fd);
     void wake_all();  // whatever they wait for
-    void let_sleepers_notice();
     void let_others_notice();
 
     int poll_network(PORT_SCAN_ARGS& scan, int timeout);

@@ -169,6 +169,15 @@ int FDPort::adopt(int fd) {
     return CONN_SUCCESS;
 }
 
+// While another thread still waits for a descriptor that was closed, the system keeps its port taken.
+bool FDPort::bind_to(const _CONN_SOCKADDR& local, int size) {
+    constexpr int most_tries = 100;
+    const auto* address = reinterpret_cast<const sockaddr*>(&local);
+    for (int tries = 1; bind(fd(), address, static_cast<socklen_t>(size)) < 0; ++tries)
+        if (errno != EADDRINUSE || tries == most_tries || !lib().let_sleepers_notice()) return false;
+    return true;
+}
+
 int FDPort::take_over(int fd) {
     int type;
     socklen_t size = sizeof type;

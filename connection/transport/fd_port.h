@@ -95,6 +95,7 @@ protected:
     // What happened to the descriptor; decides by the state what becomes of it.
     int notify(int event, const void* data = nullptr, size_t size = 0, const CONN_ADDRESS* address = nullptr);
     int adopt(int fd);  // 1024 when the library can't serve it, which closes it
+    bool bind_to(const _CONN_SOCKADDR& local, int size);  // false: errno tells why not
     void set_state(PORT_STATE state) { state_ = state; }
     void wait_for(int events);  // in addition
     void stop_waiting_for(int events);

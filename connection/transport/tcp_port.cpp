@@ -210,7 +210,7 @@ int FDTCPPort::Listen(const CONN_ADDRESS& address, int backlog, int) {
     setsockopt(fd(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     int bound = 0;  // port of an earlier attempt, at which another program began to listen first
     _ConnGetSockPort(fd(), bound);
-    if (!bound && bind(fd(), system_address(local.addr.saddr), static_cast<socklen_t>(local.ca_size)) < 0) {
+    if (!bound && !bind_to(local.addr.saddr, local.ca_size)) {
         conn_tell_failure(CONN_ERROR_BIND, why_not_bound(errno));
         conn_debug_line("cannot bind socket %d to the address %s, error - %s (%d)\n", fd(), text,
                         ConnGetOsErrorName(errno), errno);

@@ -57,8 +57,7 @@ int FDUDPPort::open(const _CONN_SOCKADDR& local, int size, bool bind_now) {
     const int only_ipv6 = 0;  // whatever the system's default is
     if (local.sa_family == AF_INET6)
         setsockopt(fd(), IPPROTO_IPV6, IPV6_V6ONLY, &only_ipv6, sizeof only_ipv6);
-    if (bind_now && bind(fd(), reinterpret_cast<const sockaddr*>(&local), static_cast<socklen_t>(size)) < 0)
-        return conn_traced("bind(udp)", CONN_ERROR_BIND);
+    if (bind_now && !bind_to(local, size)) return conn_traced("bind(udp)", CONN_ERROR_BIND);
     return CONN_SUCCESS;
 }
 
