@@ -90,7 +90,11 @@ public:
     void take_leave() override {
         if (protector_ && writes_done_ == writes_begun_) protector_->take_leave();
     }
-    void drop_input() override { recv(fd(), nullptr, INT_MAX, MSG_DONTWAIT | MSG_TRUNC); }
+    void drop_input() override {
+        char input[16384];  // to which the system writes nothing
+        while (recv(fd(), input, sizeof input, MSG_DONTWAIT | MSG_TRUNC) == sizeof input) {
+        }
+    }
     bool holds_output() const override;
     Taken take_piece(const OutputPiece& piece) override;
     void protect_with(Protector& protector) override;
