@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 
 #include "connection/core/engine.h"
 #include "connection/failures.h"
@@ -80,7 +81,11 @@ int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const C
     return with_connection(handle, "Write", [&](ConnectionPort& port) {
         port.told_by = {};  // the next poll is for the answer
         const _CBUFFER buffer{data, size};
-        return port.Send(&buffer, 1, to);
+        try {
+            return port.Send(&buffer, 1, to);
+        } catch (const std::bad_alloc&) {
+            return int{CONN_ERROR_MEMORY};
+        }
     });
 }
 

@@ -201,6 +201,13 @@ TEST_P(Connections, AMessageForNobodyIsNoFailure) {
     EXPECT_EQ(ConnWritePackets(nobody.data(), 0, packet, packet + 1), CONN_SUCCESS);
 }
 
+TEST_P(Connections, AMessageThatTheMemoryHasNoRoomForIsRefused) {
+    const auto peer = peer_of_server();
+    EXPECT_EQ(ConnWrite(accepted, "", ULONG_MAX, nullptr), CONN_ERROR_MEMORY);
+    EXPECT_EQ(ConnWrite(accepted, "x", 1, nullptr), CONN_SUCCESS);
+    EXPECT_TRUE(poll_until([&] { return peer->read_text() == "x"; }));
+}
+
 TEST_P(Connections, OutputThatNobodyTakesIsReportedAndEndsAClose) {
     conn_set_max_timeout(0);
     const auto stopped = peer_of_server();

@@ -79,14 +79,22 @@ TEST_F(ProtectedOutput, LeavesInOrderAndBeforeAClose) {
 }
 
 TEST_F(ProtectedOutput, ARefusedBlockEndsTheConnection) {
-    transport().protect_with(*this);
-    last_block = 2;
-    refuse = [] { return int{CONN_ERROR_SECURITY}; };
-    for (int i = 0; i < 100; ++i) write(std::string(10'000, 'x'));
-    ASSERT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
-    EXPECT_EQ(heard[accepted].failure.perr, CONN_ERROR_SECURITY);
-    EXPECT_EQ(blocks, 3u);
-    EXPECT_LE(conn_output_queue_total_length(), 2 * 65'537u) << "what was protected before";
+    const std::function<int()> refusals[] = {[] { return int{CONN_ERROR_SECURITY}; },
+                                             []() -> int { throw std::bad_alloc(); }};
+    for (const auto& each : refusals) {
+        peer = peer_of_server(CONN_PROTO_SIMPLE);
+        transport().protect_with(*this);
+        blocks = 0;
+        last_block = 2;
+        refuse = each;
+        for (int i = 0; i < 100; ++i) write(std::string(10'000, 'x'));
+        ASSERT_TRUE(poll_until([&] { return heard[accepted].failure.perr != 0; }));
+        EXPECT_EQ(heard[accepted].failure.perr, CONN_ERROR_SECURITY);
+        EXPECT_EQ(blocks, 3u);
+        EXPECT_LE(conn_output_queue_total_length(), 2 * 65'537u) << "what was protected before";
+        ConnClose(accepted, 0);
+        heard.clear();
+    }
 }
 
 TEST_F(ProtectedOutput, MayBeDroppedWhileItIsProtected) {

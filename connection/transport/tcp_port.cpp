@@ -13,6 +13,7 @@
 #include <chrono>
 #include <climits>
 #include <cstring>
+#include <new>
 #include <span>
 #include <utility>
 
@@ -455,7 +456,11 @@ bool FDTCPPort::protect_next(std::span<char> space) {
     const size_t before = output_size();
     protecting_ = plain_.oldest();
     const size_t size = plain_.take(space.data(), space.size());
-    const int result = protector_->protect(space.data(), size);
+    int result = CONN_ERROR_MEMORY;
+    try {
+        result = protector_->protect(space.data(), size);
+    } catch (const std::bad_alloc&) {  // the peer couldn't read what follows
+    }
     protecting_ = 0;
     if (result >= CONN_ERROR_INIT) {
         plain_.clear();
