@@ -232,7 +232,7 @@ protected:
 int ConnWritePackets(CONN_HANDLE* const* handles, int count, const char* begin, const char* end);
 
 // Flags 0: at once. Unsent output is dropped, and so is what the system still holds if the peer goes on
-// talking. While another thread runs the connection's callback, this waits for its end, a second at most, so
+// talking. Before it gives 0, it waits until no other thread is in the callback, a second at most, so
 // that what the callback uses may be freed next. A callback that takes longer, or wants a lock that the
 // caller holds, may still run then. Others: once the output has left; 2 also stops reading. A client that was
 // connected without CONN_ASYNC waits for that, five seconds at most, and hears nothing more. What is left

@@ -105,7 +105,7 @@ int ConnCloseEx(CONN_HANDLE** handle, int flags) {
     if (!handle) return conn_null_argument("handle");
     const int result = with_connection(*handle, "Close", [&](ConnectionPort& port) {
         const int closed = port.Close(flags);
-        if (flags == 0) port.owner.wait_for_callback(port);
+        if (flags == 0 || closed == CONN_SUCCESS) port.owner.wait_for_callback(port);
         return closed;
     });
     if (result == CONN_SUCCESS || (result == CONN_PENDING && flags == 0)) *handle = handle_of(-1);

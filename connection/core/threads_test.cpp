@@ -501,23 +501,23 @@ TEST_F(OneInstance, EndsABlockedWriteWhenAnotherThreadClosesTheConnection) {
 
 // So that what the callback uses may be freed next.
 TEST_F(OneInstance, ClosesAConnectionWhenNobodyIsInItsCallback) {
-    static std::atomic<int> calls, late;
+    static std::atomic<int> round, calls, late;
     static std::atomic<bool> is_open;
     late = 0;
     const auto on_event = [](CONN_EVENT* event) {
         if (event->event != CONN_EVENT_TIMER) return 0;
         ++calls;
-        std::this_thread::yield();
+        ConnSleep(round % 2);
         late += !is_open;
         return 0;
     };
-    for (int round = 0; round < 200; ++round) {
+    for (round = 0; round < 200; ++round) {
         calls = 0;
         is_open = true;
         CONN_HANDLE* const handle = serve(raw, on_event);
         auto other = threads(1, [&](int) { call(handle); });
         while (!calls) std::this_thread::yield();
-        EXPECT_EQ(ConnClose(handle, 0), CONN_SUCCESS);
+        EXPECT_EQ(ConnClose(handle, round % 3), CONN_SUCCESS);
         is_open = false;
         join(other);
     }
