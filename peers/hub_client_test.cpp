@@ -124,6 +124,33 @@ TEST_F(HubClient, ACallbackThatThrowsMissesNothing) {
     qvCloseServer(handle);
 }
 
+// The hub's question waits unread behind the messages.
+TEST_F(HubClient, ShowsThatItLivesWhileItWorksLong) {
+    static StandInHub* hub;
+    static bool is_heard;
+    is_heard = false;
+    StandInHub here;
+    hub = &here;
+    const auto work = [](_TQVMessage* form) {
+        hear(form);
+        if (heard.size() == 2) hub->ask_for_life();
+        if (heard.size() >= 2 && !is_heard) usleep(10'000);
+        is_heard |= hub->unread() > 0;
+        if (heard.size() == 2) throw std::invalid_argument("stoi");
+    };
+    auto admission = std::async([&] { return here.admit(); });
+    const int handle = qvOpenServer("localhost", here.port(), work, QV_OPENMODE_SYNC);
+    ASSERT_TRUE(admission.get());
+    const std::string message = pack_hub_message(message_of_type(301).get());
+    constexpr int count = 300;
+    for (int i = 0; i < count; i++) here.write(message);
+    const int size = count * static_cast<int>(4 + message.size());
+    for (Patience patience(30'000); conn_arrived(handle).unread < size && !patience.is_over();) usleep(1000);
+    EXPECT_THROW(poll_until([] { return false; }), std::invalid_argument);
+    EXPECT_EQ(heard.size(), 1 + count);
+    EXPECT_TRUE(is_heard);
+}
+
 class HubClientModes : public testing::TestWithParam<ConnStartMode> {
 protected:
     HubClientModes() {

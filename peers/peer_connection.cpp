@@ -14,6 +14,7 @@ namespace {
 
 constexpr int connect_time = 5000;  // milliseconds
 constexpr int poll_time = 10;       // short, since output leaves without ending a poll
+constexpr int look_time = 1000;     // while messages are worked on: so the peer hears that we live
 
 const char* reason_of(const CONN_EVENT& event, bool was_connecting) {
     const auto& error = *static_cast<const PORT_ERROR_INFO*>(event.data);
@@ -109,8 +110,15 @@ int PeerConnection::on_event(CONN_EVENT* event) {
             break;
         case CONN_EVENT_REQUEST: {
             const std::weak_ptr<void> life = self->life_;
-            while (const RequestOwner message = life.expired() ? nullptr : next_request(queue))
+            int64_t looked = g_clock64();
+            while (const RequestOwner message = life.expired() ? nullptr : next_request(queue)) {
                 self->received(message->req_data, static_cast<size_t>(message->req_length));
+                if (life.expired() || g_clock64() < looked + look_time) continue;
+                keep_exceptions([&] {
+                    ConnPollConnection(self->handle_, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 0, nullptr);
+                });
+                looked = g_clock64();
+            }
             break;
         }
         case CONN_EVENT_EXCEPTION: {

@@ -88,6 +88,7 @@ public:
         const std::string frame = std::string(reinterpret_cast<const char*>(&size), sizeof size) + message;
         send(client_, frame.data(), frame.size(), MSG_NOSIGNAL);
     }
+    void ask_for_life() { send(client_, "p2P\0\0\1", 6, MSG_NOSIGNAL); }
     // Accepts a client and confirms its registration; false when it sends something else.
     bool admit() {
         accept();

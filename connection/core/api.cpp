@@ -228,6 +228,11 @@ int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout, int* nRequests) {
     scan.mode = mode;
     scan.timeout = timeout;
     scan.handle = handle;
+    if (scan.looks_at_one())  // which callbacks do that take long
+        with_connection(handle, "Poll", [](ConnectionPort& port) {
+            if (ConnProtocol* protocol = port.protocol()) protocol->answer_unread_poll();
+            return int{CONN_SUCCESS};
+        });
     return poll(scan, nRequests);
 }
 

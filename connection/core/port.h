@@ -108,6 +108,8 @@ public:
     // To a peer whose own polls stand behind other input that has to wait. The connection may be closed when
     // it returns.
     virtual void show_life() {}
+    // Likewise, for whoever works long on what he has read, but only if such a poll has come.
+    virtual void answer_unread_poll() {}
 
     int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) final;
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer

@@ -158,6 +158,7 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
             [[fallthrough]];
         case PROTOCOL_ADDP_TIMER:
             timer_expired();
+            answer_unread_poll();
             return CONN_SUCCESS;
         case PROTOCOL_ADDP_XOFF:
             return holds<int>("int", arg, size) ? XOff(*static_cast<int*>(arg)) : int{CONN_ERROR_ARG};
@@ -233,6 +234,15 @@ void ConnADDPProtocol::show_life() {
     if (peer_speaks_ && last && lib().now >= last + (period_ ? period_ : usual)) answer('P', ++poll_);
 }
 
+// Only a poll, since a peer that has left would answer with a reset. It gets another answer when it is read.
+// The network's thread can't tell whether the application lives.
+void ConnADDPProtocol::answer_unread_poll() {
+    if (!peer_reads() || connection().messages_in_place || lib().on_network_thread()) return;
+    const int64_t silence = g_clock64() - connection().transport().last_taken();
+    if (silence < least_asked) return;
+    if (const unsigned poll = unread_poll(); poll > answered_) send('p', answered_ = poll);
+}
+
 int ConnADDPProtocol::XOff(int seconds) {
     if (seconds <= 0) return CONN_ERROR_ARG;
     seconds = std::min(seconds, longest_period);
@@ -285,7 +295,7 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
             if (argument & mark_bit)
                 mark_came(argument);
             else
-                answer('p', argument);
+                answer('p', answered_ = argument);
             break;
         case 'p':
             if (marks_) marks_->answered(argument);
@@ -346,10 +356,12 @@ void ConnADDPProtocol::timer_expired() {
         suspended_ = polled_ = false;
         if (!enabled_) return;
     }
-    int64_t left = last_heard_ ? period_ - (g_clock64() - std::exchange(last_heard_, 0)) : 0;
+    int64_t left = last_heard_ ? period_ - (g_clock64() - last_heard_) : 0;
     if (left <= 0 && (input_waits() || (polled_ && is_behind()))) left = period_;
     if (left > 0) {
-        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(left));
+        // A poll that waits has to be found before the peer gives up.
+        const int64_t soon = (period_ + 1) / 2;
+        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(std::min(left, soon)));
     } else if (polled_ && may_expect_answer()) {
         static Seldom losses(100);  // strangers can cause them without end
         if (losses.happened())
@@ -373,6 +385,26 @@ void ConnADDPProtocol::poll() {
 // A peer that has left answers a poll with a reset, which destroys what it had sent before.
 bool ConnADDPProtocol::input_waits() const {
     return _ConnScanSocket(GetPortHandle(), READABLE, 0, nullptr) == CONN_SUCCESS;
+}
+
+unsigned ConnADDPProtocol::unread_poll() const {
+    const int fd = GetPortHandle();
+    std::string input(static_cast<size_t>(conn_arrived(fd).unread), '\0');
+    const ssize_t size = recv(fd, input.data(), input.size(), MSG_PEEK | MSG_DONTWAIT);
+    input.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
+    if (!connection().reads_from_system()) {  // over TLS 1.3, hardly anything else makes so short a record
+        constexpr std::string_view short_record("\x17\x03\x03\0\x17", 5);
+        return input.find(short_record) == std::string::npos ? 0 : answered_ + 1;
+    }
+    unsigned last = 0;
+    FrameParser ahead = parser();
+    ByteReader bytes(input.data(), input.size());
+    while (const auto frame = ahead.next(bytes)) {
+        const uint8_t* const packet = frame->bytes.data();
+        if (frame->control && command_of(packet) == 'P' && !(argument_of(packet) & mark_bit))
+            last = argument_of(packet);
+    }
+    return last;
 }
 
 // Not when nobody reads it, or when the poll could not be sent. A close has its own time limit.

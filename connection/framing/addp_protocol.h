@@ -25,6 +25,7 @@ public:
     bool speaks_control_packets() const override { return true; }
     bool sends_plain_packets() const override { return !marks_; }  // which count all messages
     void show_life() override;
+    void answer_unread_poll() override;
 
 private:
     void HandleControlPacket(std::span<const uint8_t> packet) override;
@@ -42,6 +43,7 @@ private:
     void timer_expired();
     void poll();  // like send()
     bool input_waits() const;
+    unsigned unread_poll() const;  // the number of the peer's last one; 0: none waits
     bool may_expect_answer() const;
     bool is_behind();
     uint64_t bytes_confirmed() const;  // by the peer's system
@@ -56,6 +58,7 @@ private:
     bool peer_speaks_ = false;  // has sent control packets
     int trace_mode_ = 0;        // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;         // number of the last poll
+    unsigned answered_ = 0;     // number of the peer's last poll that was
 
     std::optional<ReadMarks> marks_;  // once somebody has asked what the peer has read
     unsigned mark_ = 0;               // number of the last one
@@ -66,7 +69,7 @@ private:
     bool enabled_ = false;    // the keep-alive
     bool polled_ = false;     // and heard nothing since
     bool suspended_ = false;  // the peer asked for silence; the timer runs until its end
-    int64_t last_heard_ = 0;  // while the timer ran; 0: nothing yet
+    int64_t last_heard_ = 0;  // 0: nothing since the period was set
     PortTimer timer_;
 
     // What the peer has to read before the last poll. TLS adds to it, so that this ends a little early.

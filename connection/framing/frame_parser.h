@@ -67,6 +67,13 @@ private:
 class FrameParser {
 public:
     explicit FrameParser(bool control_packets) : control_packets_(control_packets) {}
+    // Goes on from the same byte, for a look at input that isn't to be taken yet. A message that has begun
+    // counts from there.
+    FrameParser(const FrameParser& other)
+        : control_packets_(other.control_packets_),
+          head_(other.head_),
+          head_size_(other.head_size_),
+          packet_left_(other.packet_left_) {}
 
     // The next whole message or control packet; its bytes hold until the next call. Nothing: all input was
     // taken in and more is needed, or it is at fault, and from then on no input is taken. `leave_start`: a

@@ -359,6 +359,36 @@ TEST_P(Protocols, AddpPollsNobodyWhoseInputWaits) {
     EXPECT_TRUE(poll_until([&] { return messages().size() == 1; }));
 }
 
+// Whoever works long on a message looks at its connection, or polls another one with timers.
+TEST_P(Protocols, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
+    const auto other = peer_of_server(CONN_PROTO_ADDP);
+    CONN_HANDLE* const polled = accepted;
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    const auto look = [&] {
+        ConnPollConnection(accepted, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 0, nullptr);
+    };
+    const auto poll = [&] { ConnPollConnection(polled, CONN_POLL_TIMERS, 10, nullptr); };
+    const auto answers = [&](const string& question, const string& expected, const auto& go_on) {
+        peer->write(question);
+        string got;
+        for (Patience patience(30'000); got.find(expected) == string::npos && !patience.is_over(); go_on())
+            got += peer->read_text();
+        EXPECT_THAT(got, testing::HasSubstr(expected));
+    };
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_REQUEST || messages().size() > 1) return;
+        peer->write(packet("looks like p2P\0\0\1"s));
+        look();
+        EXPECT_EQ(peer->read_text(), "") << "it may have left";
+        answers("p2P\0\0\1"s, "p2p\0\0\1"s, look);
+        keep_alive("0.02");
+        answers("p2P\0\0\2"s, "p2p\0\0\2"s, poll);
+    };
+    peer->write(packet("work"));
+    EXPECT_TRUE(poll_until([&] { return messages().size() == 2; }));
+}
+
 // The application is away for longer than the peer may be silent, again and again.
 TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away

@@ -30,6 +30,7 @@ protected:
     void hold_input();
     bool holds_input() const { return held_.has_value(); }
     int release_input();  // like a call upwards
+    const FrameParser& parser() const { return parser_; }
 
 private:
     class Messages;
