@@ -4,6 +4,7 @@
 #include "configuration/cfgsession.h"
 #include "configuration/codec/cfgpackutil.h"
 #include "foundation/containers/support_list.h"
+#include "foundation/text/transcoder.h"
 #include "foundation/version.h"
 
 using namespace quorvane;
@@ -58,6 +59,21 @@ T ask(int handle, T otherwise, Read read) {
     return session ? static_cast<T>(read(*session)) : otherwise;
 }
 
+// The parameters of a connection whose texts are UTF-8. Null: they can't be told in that.
+XKVListOwner in_utf8(const XKVList* parameters) {
+    XKVListOwner changed(XKVListDup(parameters));
+    XKVListAddString(changed.get(), "encoding", "1");
+    XKVList* const login = XKVListGetListValue(changed.get(), "kestrin");
+    for (const char* key : {"app-name", "user-name", "user-password"}) {
+        const char* const text = XKVListGetStringValue(login, key);
+        if (!text) continue;
+        const std::optional<std::string> encoded = local_text_in_utf8(text);
+        if (!encoded) return nullptr;
+        XKVListReplaceString(login, key, encoded->c_str());
+    }
+    return changed;
+}
+
 int give(const CfgSession::Address& address, const char** host, const char** port) {
     if (host) *host = address.host.c_str();
     if (port) *port = address.port.c_str();
@@ -76,7 +92,11 @@ unsigned long ask_dbid(int handle, unsigned long* error, unsigned long CfgSessio
 
 int ConfOpenServerX(int previous, XKVList* parameters, unsigned long* error) {
     unsigned long unwanted;
-    const int handle = client().open(previous, parameters, error ? *error : unwanted);
+    unsigned long& told = error ? *error : unwanted;
+    int handle = client().open(previous, parameters, told);
+    if (told == CFGUnsupportedEncoding && !XKVListGetPair(parameters, "encoding"))
+        if (const XKVListOwner changed = in_utf8(parameters))
+            handle = client().open(previous, changed.get(), told);
     client().deliver_soon();
     return handle;
 }
@@ -124,6 +144,9 @@ int ConfGetNextConnectionInfo(int handle, const char** host, const char** port) 
     return ask(handle, -1, [=](auto& session) { return give(session.next_address, host, port); });
 }
 
+const char* ConfGetLoginName(int handle) {
+    return ask(handle, "", [](auto& session) { return session.login_name.c_str(); });
+}
 unsigned long ConfGetKestrinDBID(int handle, unsigned long* error) {
     return ask_dbid(handle, error, &CfgSession::dbid);
 }

@@ -42,7 +42,8 @@ unsigned long ConfGetEventDBID(const _CfgEvent* event);  // of the object that i
 // Connects, registers, and answers only when that is done. The parameters: "host", "port" (a text),
 // "protocol" of the connection ("simple"), "encoding" ("1": our texts are UTF-8), "timeout"; the sections
 // "transport", "application" and "proxy"; and the section "kestrin" with "app-name", "app-type" (an integer),
-// "user-name" and "user-password", which can only be sent with Kestrin's key in VTRX_CFG_KEY.
+// "user-name" and "user-password", which can only be sent with Kestrin's key in VTRX_CFG_KEY. Without
+// "encoding", a Kestrin that takes UTF-8 only gets these texts in that. What it tells is never converted.
 //
 // Kestrin can ask for TLS before the password goes out, but whoever stands between can take that question
 // away, and can replay what he saw. Only "transport" with "tls" = "1" and "tls-target-name-check" = "host"
@@ -69,6 +70,8 @@ void ConfDispatch(int handle);
 // Where it is connected, and where to go when that is lost. The texts live until the connection is closed.
 int ConfGetFirstConnectionInfo(int handle, const char** host, const char** port);
 int ConfGetNextConnectionInfo(int handle, const char** host, const char** port);
+
+const char* ConfGetLoginName(int handle);  // our "app-name" as Kestrin has it; lives as long
 
 // What the connected Kestrin says of itself. The texts and the version live as long as the connection.
 unsigned long ConfGetKestrinDBID(int handle, unsigned long* error);

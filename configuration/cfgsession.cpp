@@ -69,6 +69,7 @@ CfgLink::~CfgLink() {
 
 unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
     address = next_address = {text_of(parameters, "host"), text_of(parameters, "port")};
+    login_name = login_text(parameters, "app-name");
 
     // The connection library prints its list, and must not know the password.
     const XKVListOwner list(XKVListDup(parameters));
@@ -98,7 +99,7 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
 
     cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
     hello.set_int(IATRCFG_SECURELIBRARY, can_upgrade);
-    hello.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
+    hello.set_string(SATRCFG_APPNAME, login_name);
     hello.set_string(SATRCFG_PROTOCOLEX, cfg_connection_manager::get_protocol_str(CFGProtocolLatest));
     constexpr int limit = 10'000;  // a Kestrin that hangs lets its system accept connections
     const CfgAnswer answer = ask(std::move(hello), limit);
@@ -115,7 +116,7 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
 
 unsigned long CfgSession::fill_registration(XKVList* parameters, cfg_message& message) const {
     message.set_int(IATRCFG_APPTYPE, std::atoi(login_text(parameters, "app-type").c_str()));
-    message.set_string(SATRCFG_APPNAME, login_text(parameters, "app-name"));
+    message.set_string(SATRCFG_APPNAME, login_name);
     if (XKVListGetPair(XKVListGetListValue(parameters, "kestrin"), "user-name")) {
         std::string password;
         if (!pack_password(login_text(parameters, "user-password"), protocol, password)) {

@@ -89,6 +89,7 @@ public:
 
     int protocol = 0;           // the lower one of both sides
     const std::string& name();  // of Kestrin's application, which is asked for; "" when it isn't told
+    std::string login_name;
     bool is_restored = false;
     int encoding = CFGLocalEncoding;  // of Kestrin's texts
     unsigned long dbid = 0, backup_dbid = 0;

@@ -110,7 +110,7 @@ unsigned long OwnApplication::connect() {
 
 unsigned long OwnApplication::read() {
     const KVListOwner filter(TKVListCreate());
-    TKVListAddString(filter.get(), "name", name_.c_str());
+    TKVListAddString(filter.get(), "name", ConfGetLoginName(connection_));
     unsigned long error = 0;
     auto object = read_object<CfgApplication>(connection_, CFGApplication, filter, error);
     if (error) return error;

@@ -42,13 +42,13 @@ struct OwnApplicationTest : testing::Test {
     bool comes_to(const std::string& version) {
         return poll_until([&] { return heard.ends_with(version); });
     }
-    std::unique_ptr<OwnApplication> open(const ScriptedKestrin& kestrin) {
-        std::string arguments[] = {"example", "-host", "127.0.0.1", "-port", kestrin.port, "-app", "Example"};
+    std::unique_ptr<OwnApplication> open(const ScriptedKestrin& kestrin, const char* name = "Example") {
+        std::string arguments[] = {"example", "-host", "127.0.0.1", "-port", kestrin.port, "-app", name};
         char* argv[std::size(arguments)];
         for (size_t i = 0; i < std::size(arguments); i++) argv[i] = arguments[i].data();
         _TGStartupInfo start{};
         std::snprintf(start.szKestrinHost, sizeof start.szKestrinHost, "127.0.0.1");
-        std::snprintf(start.szKestrinAppName, sizeof start.szKestrinAppName, "Example");
+        std::snprintf(start.szKestrinAppName, sizeof start.szKestrinAppName, "%s", name);
         start.iKestrinPort = std::atoi(kestrin.port.c_str());
         start.argc = std::size(arguments);
         start.argv = argv;
@@ -141,6 +141,27 @@ TEST_F(OwnApplicationTest, WithoutTheKeyItSaysSo) {
     kestrin.refusals[MSGCFG_GETOBJECTINFO] = CFGObjectPackingError;
     EXPECT_FALSE(open(kestrin)->get());
     EXPECT_NE(logged_reason.find("VTRX_CFG_KEY"), std::string::npos) << logged_reason;
+}
+
+TEST_F(OwnApplicationTest, SpeaksUtf8WithAKestrinThatTakesNothingElse) {
+    setenv("VTRX_TRANSLOCALCP", "de_DE.ISO-8859-1", 1);
+    ScriptedKestrin kestrin;
+    std::string login, object;
+    kestrin.before_answers([&](const cfg_message& request) {
+        if (request.id() == MSGCFG_CLIENTREGISTER) {
+            login = request.get_string(SATRCFG_APPNAME);
+            kestrin.refusals.clear();
+            if (request.get_int(IATRCFG_CLIENTENCODING) != CFGUTF8Encoding)
+                kestrin.refusals[MSGCFG_CLIENTREGISTER] = CFGUnsupportedEncoding;
+        }
+        if (request.id() == MSGCFG_GETOBJECTINFO)
+            object = TKVListGetStringValue(request.get_list(BATRCFG_FILTER), "name");
+        kestrin.objects[{CFGApplication, 104}] = application(104, "1");
+        return true;
+    });
+    EXPECT_TRUE(open(kestrin, "B\xFCro")->get());
+    EXPECT_EQ(login, "B\xC3\xBCro");
+    EXPECT_EQ(object, login);
 }
 
 TEST_F(OwnApplicationTest, GoesToTheOtherKestrinOfAPair) {

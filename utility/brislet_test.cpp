@@ -331,7 +331,7 @@ TEST_F(BrisletTest, EndsWhenTheServerIsSilentOrTheUserWantsIt) {
 
 TEST_F(BrisletTest, ChangesAHubThatRuns) {
     const int free_port = Peer::listening_apart()->port();  // before others start, who would keep it open
-    serve("", std::to_string(free_port));
+    serve("encoding=2", std::to_string(free_port));
     Program hub(HUB " -host 127.0.0.1 -app Sales -port " + port);
     const auto hub_says = [&](const string& text) {
         return wait_until([&] { return hub.said(text); }) || (ADD_FAILURE() << hub.said(), false);

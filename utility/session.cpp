@@ -2,18 +2,15 @@
 
 #include <unistd.h>
 
-#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "configuration/cfgdesc.h"
 #include "configuration/cfgoper.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
 #include "foundation/lists/xkvlist.h"
-#include "foundation/text/safe.h"
 #include "foundation/text/transcoder.h"
 
 using namespace quorvane;
@@ -62,23 +59,6 @@ EUtilResultCode exit_code(unsigned long error, bool is_reading) {
     return urcConfigLibraryError;
 }
 
-bool local_texts_are_utf8() {
-    const char* name = std::getenv("VTRX_TRANSLOCALCP");
-    if (!safe_strlen(name)) name = std::setlocale(LC_CTYPE, nullptr);
-    if (!safe_strlen(name) || !std::strcmp(name, "C") || !std::strcmp(name, "POSIX")) name = nullptr;
-    for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"})
-        if (!name) name = std::getenv(variable);
-    return safe_stristr(name, "UTF-8");
-}
-
-std::optional<std::string> to_utf8(const std::string& text) {
-    if (local_texts_are_utf8()) return text;
-    CGSString converted;
-    if (GStringTranscoder::GetInstance().TranscodeToUTF8(text.c_str(), converted) != GStringTranscoder::OK)
-        return {};
-    return converted.CStr();
-}
-
 }  // namespace
 
 // ---- The time limit
@@ -111,34 +91,23 @@ EUtilResultCode Session::ask(bool is_reading, Request request) const {
 EUtilResultCode Session::log_in(const Operation& operation) {
     close();
     timeout_ = to_number(operation.timeout);
-    wants_utf8_ = false;
     cfg_lib_manager::instance()->get_connection_manager()->set_request_timeout(0);  // ours takes its place
-    return ask(operation.is_dump, [&](unsigned long& error) {
-        error = open(operation, false);
-        wants_utf8_ = error == CFGUnsupportedEncoding || (!error && ConfGetMultiLanguageMode(handle_));
-        if (error == CFGUnsupportedEncoding) error = open(operation, true);
-    });
+    return ask(operation.is_dump, [&](unsigned long& error) { error = open(operation); });
 }
 
 // An error word, or 0.
-unsigned long Session::open(const Operation& operation, bool is_utf8) {
+unsigned long Session::open(const Operation& operation) {
     const XKVListOwner parameters(XKVListCreate());
     XKVListAddString(parameters.get(), "host", operation.host.c_str());
     XKVListAddString(parameters.get(), "port", operation.port.c_str());
     XKVListAddInt(parameters.get(), "timeout", 0);  // of the connection alone: none
-    if (is_utf8) XKVListAddString(parameters.get(), "encoding", "1");
 
     XKVList* const login = XKVListCreate();
     XKVListAddListPtr(parameters.get(), "kestrin", login);
     XKVListAddInt(login, "app-type", CFGDorvex);
-    const std::pair<const char*, const std::string&> texts[] = {{"app-name", operation.application},
-                                                                {"user-name", operation.user},
-                                                                {"user-password", operation.password}};
-    for (const auto& [key, text] : texts) {
-        const std::optional<std::string> encoded = is_utf8 ? to_utf8(text) : text;
-        if (!encoded) return CFGUnsupportedEncoding;
-        XKVListAddString(login, key, encoded->c_str());
-    }
+    XKVListAddString(login, "app-name", operation.application.c_str());
+    XKVListAddString(login, "user-name", operation.user.c_str());
+    XKVListAddString(login, "user-password", operation.password.c_str());
 
     XKVList* const transport = XKVListCreate();
     XKVListAddListPtr(parameters.get(), "transport", transport);
@@ -158,7 +127,7 @@ void Session::close() {
 }
 
 std::optional<std::string> Session::encode(const std::string& text) const {
-    return wants_utf8_ ? to_utf8(text) : text;
+    return ConfGetMultiLanguageMode(handle_) ? local_text_in_utf8(text) : text;
 }
 
 // ---- Requests

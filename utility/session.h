@@ -38,12 +38,11 @@ public:
     std::optional<std::string> encode(const std::string& text) const;
 
 private:
-    unsigned long open(const Operation& operation, bool is_utf8);
+    unsigned long open(const Operation& operation);
     void close();
     template <class Request>
     EUtilResultCode ask(bool is_reading, Request request) const;
 
     int handle_ = 0;  // none
     int timeout_ = 0;
-    bool wants_utf8_ = false;
 };

@@ -27,6 +27,15 @@ int convert(const char* source, char* dest, size_t destSize, GCodePage from, GCo
     return fits;
 }
 
+bool local_texts_are_utf8() {
+    const char* name = getenv("VTRX_TRANSLOCALCP");
+    if (!safe_strlen(name)) name = setlocale(LC_CTYPE, nullptr);
+    if (!safe_strlen(name) || !is_named(name)) name = nullptr;
+    for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"})
+        if (!name) name = getenv(variable);
+    return safe_stristr(name, "UTF-8");
+}
+
 }  // namespace
 
 const GStringTranscoder& GStringTranscoder::GetInstance() {
@@ -102,6 +111,14 @@ int convertFromUTF8(const char* source, char* dest, size_t destSize) {
 }
 int convertToUTF8(const char* source, char* dest, size_t destSize) {
     return convert(source, dest, destSize, G_LOCAL_CP, G_UTF8_CP);
+}
+
+std::optional<std::string> local_text_in_utf8(const std::string& text) {
+    if (local_texts_are_utf8()) return text;
+    CGSString converted;
+    if (GStringTranscoder::GetInstance().TranscodeToUTF8(text.c_str(), converted) != GStringTranscoder::OK)
+        return {};
+    return converted.CStr();
 }
 
 size_t UTF8GetSizeByLength(const char* source, size_t length, size_t& bytes) {

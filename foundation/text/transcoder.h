@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 
 #include "foundation/text/GSString.h"
@@ -37,6 +38,9 @@ private:
 // 1, or 0 with `dest` empty when the text can't be converted or doesn't fit.
 int convertFromUTF8(const char* source, char* dest, size_t destSize);
 int convertToUTF8(const char* source, char* dest, size_t destSize);
+
+// What the command line names, for a server that keeps UTF-8; nothing when it can't be told in that.
+std::optional<std::string> local_text_in_utf8(const std::string& text);
 
 // Measures the first `length` characters, or all for 0: stores their bytes, gives their number.
 size_t UTF8GetSizeByLength(const char* source, size_t length, size_t& bytes);

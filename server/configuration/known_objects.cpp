@@ -96,7 +96,7 @@ void KnownObjects::ask(const Key& key) {
     if (key.dbid) {
         TKVListAddInt(filter.get(), "dbid", static_cast<int>(key.dbid));
     } else {
-        TKVListAddString(filter.get(), "name", own_name_.c_str());
+        TKVListAddString(filter.get(), "name", ConfGetLoginName(handle_));
         TKVListAddInt(filter.get(), "app_type", own_type_);
     }
     Entry& entry = entries_[key];
