@@ -9,8 +9,9 @@
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
 // One thread makes all calls, for all handles, and gets all callbacks; requests leave at its next poll, and
-// callbacks come from its polls, never inside a call. A failing call gives -1 (or null) and says why on the
-// error stack: DPopErrorMessage.
+// callbacks come from its polls, never inside a call. While a callback polls, answers to other requests come;
+// what follows of its own waits until it returns. A failing call gives -1 (or null) and says why on the error
+// stack: DPopErrorMessage.
 #pragma once
 
 #include <cstddef>

@@ -67,6 +67,82 @@ TEST_F(DatabaseTest, AnswersEveryRequestWhenItsWorkerOrDatabaseIsLost) {
     }
 }
 
+TEST_F(DatabaseTest, WhatFollowsARowWaitsForItsCallbackAndOtherAnswersCome) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int select = DExecSQL(handle, "select");
+    worker.take();
+    const auto send_rows = [&](char first, char second) {
+        worker.send(Reply(MSG_RETRIEVED2, select)
+                        .with(IATR_ROWS, 2)
+                        .with(IATR_COLS, 1)
+                        .with(SATR_HEADER, std::string("n", 2))
+                        .with(SATR_RECORDS, std::string{0, first, 0, 0, second, 0}));
+    };
+    int insert = 0, lost = 0;
+    react = [&](const DEvent&) {
+        if (insert) return;
+        insert = DExecSQL(handle, "insert");
+        lost = DExecSQL(handle, "insert");
+        worker.take();
+        worker.take();
+        send_rows('3', '4');
+        worker.send(Reply(MSG_RETRIEVED, select, DBM_NOMORE));
+        worker.send(Reply(MSG_SQLEXECUTED, insert));
+        worker.leave();
+        EXPECT_TRUE(becomes_true([&] { return events.back().request == lost; }));
+        throw std::runtime_error("a value that makes no sense");
+    };
+    send_rows('1', '2');
+    EXPECT_THROW(becomes_true([] { return false; }), std::runtime_error);
+    const int refused = database_error::notConnected;
+    for (const Event& expected : {Event{MSG_RETRIEVED, 1, select, "(\"n\"=\"1\")"},
+                                  {MSG_SQLEXECUTED, 1, insert, ""},
+                                  {MSG_CONNLOST, refused, lost, ""},
+                                  {MSG_RETRIEVED, 1, select, "(\"n\"=\"2\")"},
+                                  {MSG_RETRIEVED, 1, select, "(\"n\"=\"3\")"},
+                                  {MSG_RETRIEVED, 1, select, "(\"n\"=\"4\")"},
+                                  {MSG_RETRIEVED, DBM_NOMORE, select, ""},
+                                  {MSG_DISCONNECTED, refused, -1, ""}})
+        EXPECT_EQ(next_event(), expected);
+}
+
+TEST_F(DatabaseTest, ACallbackMayWaitForAnAnswerThatCameTogetherWithItsOwn) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
+    bool has_waited = false;
+    react = [&](const DEvent& event) {
+        if (event.nRequestID != first) return;
+        has_waited = becomes_true([&] { return events.back().request == second; });
+    };
+    worker.send(Reply(MSG_SQLEXECUTED, first));
+    worker.send(Reply(MSG_SQLEXECUTED, second));
+    EXPECT_TRUE(becomes_true([&] { return has_waited; }));
+}
+
+TEST_F(DatabaseTest, CallbacksThatPollDontUseUpTheStack) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    constexpr size_t many = 3000;
+    std::vector<int> requests;
+    while (requests.size() < many) requests.push_back(DExecSQL(handle, "insert"));
+    size_t answered = 0;
+    const auto answer_next = [&] {
+        if (answered < many) worker.send(Reply(MSG_SQLEXECUTED, requests[answered++]));
+    };
+    react = [&](const DEvent&) {
+        answer_next();
+        loop.poll(0);
+    };
+    answer_next();
+    EXPECT_TRUE(becomes_true([&] { return events.size() == many; }));
+    for (size_t i = 0; i < many; ++i) ASSERT_EQ(events[i].request, requests[i]);
+}
+
 TEST_F(DatabaseTest, TellsOfAWorkerThatDiesWhileItOpensTheDatabase) {
     for (const bool takes_the_open : {false, true}) {
         SCOPED_TRACE(takes_the_open);

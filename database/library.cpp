@@ -141,6 +141,7 @@ void quorvane::close_handle(Handle& handle) {
 
 void quorvane::end_connection(Handle& handle) {
     if (!handle.is_open) return;
+    handle.rows.clear();
     if (handle.closes_itself())
         close_handle(handle);
     else

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,6 +35,12 @@ public:
 
 protected:
     ~WaitingCall() = default;
+};
+
+// A request whose rows the application is told, and what has come of it meanwhile.
+struct RowsUnderWay {
+    int request;
+    std::list<std::string> following;
 };
 
 // While it is there, the call gets the handle's replies, and events have to wait.
@@ -69,6 +77,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
     bool is_open = true;               // false once it was closed, however long somebody still holds it
     std::unique_ptr<ServerLink> link;  // null: lost, but the handle is kept
     WaitingCall* call = nullptr;
+    std::deque<RowsUnderWay> rows;  // the outermost callback's first
 
     bool is_remote() const { return !(mode & (DB_SYNC_THREAD | DB_ASYNC_THREAD)); }
     // Once the application has heard of the end of its connection, its number is free.

@@ -83,20 +83,19 @@ TEST_F(DatabaseTest, EventsWaitForASynchronousCall) {
 
     const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD, 0);
     const int other = DOpenServerX(&how);
-    const int request = DExecSQL(handle, "1");
+    const int request = DExecSQL(handle, "1"), next = DExecSQL(handle, "2");
     worker.take();
     worker.send(Reply(MSG_SQLEXECUTED, request));
-    std::unique_ptr<AnsweringWorker> answering;
-    const Timer start = loop.after(1, [&] {
-        ScriptedWorker second = this->worker(1);
-        second.enter(1);
-        answering = std::make_unique<AnsweringWorker>(
-            std::move(second), [&](auto& worker, const Received&) { worker.send(Reply(MSG_DBOPENED, 1)); });
-    });
+    worker.send(Reply(MSG_SQLEXECUTED, next));
+    start_answering(1);
     SyncQueryResult result;
     EXPECT_EQ(DSyncOpenDatabaseEx(other, &result, 0, "me", "secret", "log", "server", nullptr), 1);
     EXPECT_THAT(events, ElementsAre());
+    react = [&](const DEvent& event) {  // may wait for the others
+        if (event.nRequestID == request) becomes_true([&] { return events.size() == 2; });
+    };
     EXPECT_EQ(next_event(), (Event{MSG_SQLEXECUTED, 1, request, ""}));
+    EXPECT_THAT(events, ElementsAre(Event{MSG_SQLEXECUTED, 1, next, ""}));
 }
 
 TEST_F(DatabaseTest, WhatTheServerAnswersItself) {

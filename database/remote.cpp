@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "connection/connlib.h"
+#include "connection/thrown.h"
 #include "foundation/lists/xkvlist.h"
 #include "peers/peer_connection.h"
 
@@ -103,7 +104,7 @@ private:
         if (keeps_replies_ || is_telling_ || !record || !record->conn_input_handler) return;
         const HandleOwner handle = handle_.shared_from_this();
         is_telling_ = true;
-        record->conn_input_handler(number());
+        call_application([&] { record->conn_input_handler(number()); });
         if (handle->link.get() == this) is_telling_ = false;  // else the handler has closed us
     }
 

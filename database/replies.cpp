@@ -2,6 +2,7 @@
 #include <cstring>
 #include <deque>
 
+#include "connection/thrown.h"
 #include "database/results.h"
 
 namespace quorvane {
@@ -11,19 +12,59 @@ namespace quorvane {
 namespace {
 
 int waiting_calls = 0;
+int callbacks = 0;  // within each other, as they poll
+
+// A stack has room for several times as many. Further answers wait until one has returned, or the last has
+// polled for so long that it may well wait for one.
+constexpr int most_callbacks = 200;
+constexpr int patience = 100;  // milliseconds
 
 struct Delayed {
     HandleOwner handle;
     std::string reply;
 };
-std::deque<Delayed> delayed;  // while a synchronous call waited
+std::deque<Delayed> delayed;  // while a synchronous call waited, or too many callbacks ran
 Timer delayed_timer;
+void deliver_delayed();
+
+void deliver_at_next_poll() {
+    if (!delayed.empty() && !delayed_timer.is_running())
+        delayed_timer = Loop::after(callbacks < most_callbacks ? 0 : patience, deliver_delayed);
+}
+
+// A callback that polls may wait for the answer to another request. So that comes, but what follows of the
+// same one has to wait, and the end of a session for all.
+void dispatch_in_order(const HandleOwner& handle, const Packet& reply) {
+    std::deque<RowsUnderWay>& rows = handle->rows;
+    const bool is_end = reply.id() == MSG_DISCONNECTED && !handle->is_remote();
+    const auto before = std::find_if(rows.begin(), rows.end(), [&](const RowsUnderWay& each) {
+        return is_end || each.request == reply.request();
+    });
+    if (before != rows.end()) {
+        before->following.emplace_back(static_cast<const char*>(reply.data()), reply.size());
+        return;
+    }
+    if (is_last_reply(MSG_EXECSQL, reply)) return dispatch(handle, reply);
+
+    const size_t depth = rows.size();
+    rows.push_back({reply.request(), {}});
+    dispatch(handle, reply);
+    while (rows.size() > depth && !rows[depth].following.empty()) {
+        const std::string bytes = std::move(rows[depth].following.front());
+        rows[depth].following.pop_front();
+        const Packet next(bytes.data(), bytes.size());
+        if (is_last_reply(MSG_EXECSQL, next)) rows[depth].request = -1;  // the next one may have the same id
+        dispatch(handle, next);
+    }
+    if (rows.size() > depth) rows.pop_back();
+}
 
 void deliver_delayed() {
     while (!delayed.empty() && !waiting_calls) {
         const Delayed next = std::move(delayed.front());
         delayed.pop_front();
-        dispatch(next.handle, Packet(next.reply.data(), next.reply.size()));
+        deliver_at_next_poll();  // of the callback, which may wait for another one
+        dispatch_in_order(next.handle, Packet(next.reply.data(), next.reply.size()));
     }
 }
 
@@ -51,10 +92,12 @@ void receive(const HandleOwner& handle, const Packet& reply) {
     } else if (!(handle->mode & asynchronous)) {
         if (handle->call) handle->call->received(*handle, reply);
         if (is_end_of_session(*handle, reply)) handle->link.reset();  // this call tells, or the next one
-    } else if (waiting_calls || !delayed.empty()) {
-        delayed.push_back({handle, {static_cast<const char*>(reply.data()), reply.size()}});
     } else {
-        dispatch(handle, reply);
+        if (waiting_calls || callbacks >= most_callbacks || !delayed.empty())
+            delayed.push_back({handle, {static_cast<const char*>(reply.data()), reply.size()}});
+        else
+            dispatch_in_order(handle, reply);
+        callbacks < most_callbacks ? deliver_delayed() : deliver_at_next_poll();
     }
 }
 
@@ -65,13 +108,13 @@ CallWaits::CallWaits(Handle& handle, WaitingCall& call) : handle_(handle) {
 
 CallWaits::~CallWaits() {
     handle_.call = nullptr;
-    if (!--waiting_calls && !delayed.empty()) delayed_timer = Loop::after(0, deliver_delayed);
+    if (!--waiting_calls) deliver_at_next_poll();
 }
 
 void end_delay(bool is_dropped) {
-    delayed_timer.stop();
     if (is_dropped) delayed.clear();
     deliver_delayed();
+    delayed_timer.stop();
 }
 
 // ---- events ---------------------------------------------------------------------------------------------
@@ -81,7 +124,9 @@ namespace {
 void tell(const HandleOwner& handle, DEvent& event) {
     event.nServer = handle->number;
     event.app_data = handle->app_data;
-    if (handle->callback) handle->callback(&event);
+    ++callbacks;
+    if (handle->callback) call_application([&] { handle->callback(&event); });
+    --callbacks;
 }
 
 void dispatch_batch(const HandleOwner& handle, const Packet& reply, DEvent& event) {

@@ -168,6 +168,39 @@ TEST_F(DatabaseTest, ACallbackThatAsksHoldsUpTheOthers) {
     EXPECT_EQ(outcomes, std::vector(often, 1));
 }
 
+// Each wait for a spare worker would hold it up.
+TEST_F(DatabaseTest, ACallbackThatAsksWaitsForTheFirstWorkerOnly) {
+    start_answering(0, [](auto& worker, const Received& request) {
+        usleep(10'000);  // behind MSG_SETLIMIT
+        answer(worker, request);
+    });
+    DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+    how.nclients = 2;
+    const int handle = DOpenServerX(&how);
+    ScriptedWorker spare = worker(1);
+    spare.enter(1);
+    EXPECT_EQ(spare.take().id(), MSG_RECONNECT);
+    int outcome = 0;
+    const Timer message = loop.after(0, [&] {
+        spare.leave();
+        SyncQueryResult result;
+        outcome = DSyncExecSQL(handle, &result, 0, "insert");
+    });
+    EXPECT_TRUE(becomes_true([&] { return outcome != 0; }));
+    EXPECT_EQ(outcome, 1);
+}
+
+// Else the next call would get the answer to this one.
+TEST_F(DatabaseTest, WhatOthersThrowDoesntEndASynchronousCall) {
+    start_answering();
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+    const int handle = DOpenServerX(&how);
+    const Timer other = loop.after(0, [] { throw std::runtime_error("a value that makes no sense"); });
+    SyncQueryResult result;
+    EXPECT_EQ(DSyncExecSQL(handle, &result, 0, "insert"), 1);
+    EXPECT_THROW(becomes_true([] { return false; }), std::runtime_error);
+}
+
 TEST_F(DatabaseTest, ARefusedSynchronousCallLeavesAResultThatCanBeReleased) {
     const std::function<int(SyncQueryResult*)> calls[] = {
         [](auto* result) { return DSyncExecSQL(-1, result, 0, "select"); },

@@ -218,6 +218,18 @@ protected:
         return opened;
     }
 
+    // It enters while a synchronous call waits for it. Such calls all have the id 1.
+    static void answer(ScriptedWorker& worker, const Received& request) {
+        worker.send(Reply(request.id() == MSG_OPENDB ? MSG_DBOPENED : MSG_SQLEXECUTED, 1));
+    }
+    void start_answering(int number = 0, AnsweringWorker::Answer answer = DatabaseTest::answer) {
+        entering_ = loop.after(1, [this, number, answer] {
+            ScriptedWorker entering = worker(number);
+            entering.enter(number);
+            answering_ = std::make_unique<AnsweringWorker>(std::move(entering), answer);
+        });
+    }
+
     Event next_event() {
         EXPECT_TRUE(becomes_true([&] { return !events.empty(); })) << "no event";
         if (events.empty()) return {};
@@ -243,6 +255,8 @@ protected:
     std::function<void(const DEvent&)> react;
 
 private:
+    Timer entering_;
+    std::unique_ptr<AnsweringWorker> answering_;
     const TempFolder own_folder_;
     const std::string& folder_ = own_folder_.path();
     CfgApplication* application_ = static_cast<CfgApplication*>(ConfAllocObjectEx(CFGApplication));

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "connection/thrown.h"
 #include "peers/agent_client.h"
 
 using namespace quorvane;
@@ -49,7 +50,9 @@ public:
     bool wait(int milliseconds) override {
         const bool may_hold_up =
             Loop::current()->is_polling() && Clock::now() - sent_ < std::chrono::seconds(5);
-        if (!may_hold_up || !session_->serve_workers(milliseconds)) poll(milliseconds);
+        keep_exceptions([&] {
+            if (!may_hold_up || !session_->serve_first_worker(milliseconds)) poll(milliseconds);
+        });
         return true;  // a lost session says so in a reply
     }
     void lose() {
@@ -106,6 +109,7 @@ void DStopTarnwickThread(int abandon) {
     for (const HandleOwner& handle : open_handles()) {
         auto* link = dynamic_cast<SessionLink*>(handle->link.get());
         if (!link) continue;
+        handle->rows.clear();  // whose callback stops the thread gets no more of them
         if (!abandon) link->lose();
         handle->link.reset();  // what it is asked now fails, until it is closed
     }

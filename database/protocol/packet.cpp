@@ -3,12 +3,12 @@
 namespace quorvane {
 
 int Packet::integer(unsigned attribute) const {
-    const gc_attr_t* found = message_.get_attr(attribute);
+    const gc_attr_t* found = message_->get_attr(attribute);
     return found && (found->type == attr_int || found->type == attr_long) ? int(found->value.lval) : -1;
 }
 
 std::string_view Packet::value(unsigned attribute, msg_attr_type_t type, msg_attr_type_t or_type) const {
-    const gc_attr_t* found = message_.get_attr(attribute);
+    const gc_attr_t* found = message_->get_attr(attribute);
     if (!found || (found->type != type && found->type != or_type)) return {};
     return found->bytes();
 }
@@ -22,7 +22,7 @@ std::string_view Packet::bytes(unsigned attribute) const {
 }
 
 KVListOwner Packet::list(unsigned attribute) const {
-    return KVListOwner(message_.dup_kvlist(attribute));
+    return KVListOwner(message_->dup_kvlist(attribute));
 }
 
 bool is_last_reply(int request, const Packet& reply) {

@@ -1,6 +1,7 @@
 // A received message, read in place: whatever arrived, no read passes its end. It must not outlive the bytes.
 #pragma once
 
+#include <memory>
 #include <string_view>
 
 #include "database/protocol/protocol.h"
@@ -11,16 +12,16 @@ namespace quorvane {
 class Packet {
 public:
     Packet(const void* data, size_t size)
-        : message_(data, size, GCIMessage::quiet), data_(data), size_(size) {}
+        : message_(new GCIMessage(data, size, GCIMessage::quiet)), data_(data), size_(size) {}
 
-    bool is_readable() const { return !message_.is_error(); }
-    int id() const { return message_.get_id(); }
+    bool is_readable() const { return !message_->is_error(); }
+    int id() const { return message_->get_id(); }
     int request() const { return integer(IATR_REQUESTID); }
     int status() const {  // a DatabaseStatus or an error code; an absent one is a success
         return has(IATR_ERRORCODE) ? integer(IATR_ERRORCODE) : int(DBM_SUCCESS);
     }
 
-    bool has(unsigned attribute) const { return message_.get_attr(attribute) != nullptr; }
+    bool has(unsigned attribute) const { return message_->get_attr(attribute) != nullptr; }
     int integer(unsigned attribute) const;            // -1 when absent
     std::string_view text(unsigned attribute) const;  // without a closing zero; no data() when absent
     std::string_view bytes(unsigned attribute) const;
@@ -32,7 +33,7 @@ public:
 private:
     std::string_view value(unsigned attribute, msg_attr_type_t type, msg_attr_type_t or_type) const;
 
-    GCIMessage message_;
+    std::unique_ptr<GCIMessage> message_;  // of 12 kB, while callbacks that poll are within each other
     const void* data_;
     size_t size_;
 };

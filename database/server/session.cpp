@@ -165,12 +165,14 @@ void Session::tell_now() {
     }
 }
 
-bool Session::serve_workers(int milliseconds) {
+bool Session::serve_first_worker(int milliseconds) {
     const auto alive = shared_from_this();
-    const bool is_one_expected = port_;
-    if (is_one_expected) hear_strangers();
-    for (const auto& worker : std::vector(workers_))
-        if (replies_.empty()) worker->serve(worker->copy() || is_one_expected ? 1 : milliseconds);
+    if (!workers_.empty() && replies_.empty()) {
+        const std::shared_ptr<WorkerProgram> first = workers_[0];
+        const bool is_expected = first->is_expected();
+        if (is_expected) hear_strangers();
+        first->serve(is_expected ? 1 : milliseconds);
+    }
     if (workers_.empty() && replies_.empty()) return false;
     tell_now();
     return true;

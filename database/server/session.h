@@ -43,7 +43,7 @@ public:
     void close();                                // sends what was asked, and tells nothing more
     void lose();                                 // answers every open request, then tells of the end
     void tell_now();                             // what would wait for the next poll
-    bool serve_workers(int milliseconds);        // polls only for them; false: there are none
+    bool serve_first_worker(int milliseconds);   // polls only for that one; false: there is none
 
     // For its workers.
     const DatabaseAccess& access() const { return access_; }

@@ -204,8 +204,14 @@ void WorkerProgram::take(conn_queue* queue) {
         if (!session_) continue;
         statistics_.req_rcvd++;
         statistics_.data_rcvd += next->req_length;
+        if (!conn_queue_is_empty(queue) && !rest_.is_running())  // a callback that polls may wait for it
+            rest_ = server_.loop.after(0, [this, queue] {
+                const auto alive = shared_from_this();
+                take(queue);
+            });
         received(Packet(next->req_data, size_t(next->req_length)));
     }
+    rest_.stop();
 }
 
 void WorkerProgram::received(const Packet& packet) {

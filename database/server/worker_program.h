@@ -79,6 +79,7 @@ private:
     std::string last_printed_;
     CONN_HANDLE* connection_ = nullptr;
     Timer deadline_;  // to register, or to end
+    Timer rest_;      // of what came at once
     int version_ = -1;
     bool was_registered_ = false;
     bool is_ready_ = false;
