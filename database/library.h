@@ -23,6 +23,7 @@ public:
     virtual int number() const = 0;                        // what DGetSocket tells
     virtual bool send(const void* data, size_t size) = 0;  // false: nobody takes it
     virtual bool wait(int milliseconds) = 0;               // lets replies come in; false: the link is gone
+    virtual bool is_asked_to_open() const { return true; }  // else requests wait for that
 };
 
 struct Handle;

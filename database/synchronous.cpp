@@ -147,6 +147,10 @@ int quorvane::ask_and_wait(int number, SyncQueryResult* result, const std::optio
     if (!handle) return -1;
     if (handle->call)
         return fail(*handle, database_error::DBLInvalidParam, "Another call waits on connection %d", number);
+    if (request->message != MSG_OPENDB && handle->link && !handle->link->is_asked_to_open())
+        return fail(*handle, database_error::dbNotOpened,
+                    "The database of connection %d isn't open: DB_CONFIGURE or DSyncOpenDatabaseEx opens it",
+                    number);
     Call call(request->message, *result);
     int sent;
     {
@@ -156,6 +160,8 @@ int quorvane::ask_and_wait(int number, SyncQueryResult* result, const std::optio
         while (!call.outcome && handle->link && time_left() && handle->link->wait(time_left())) {
         }
     }
+    if (call.outcome)
+        put_off_end(std::chrono::steady_clock::now() + time_to_end);  // there may be more to store
     call.keep_columns();
     if (!call.outcome) result->msgID = MSG_DISCONNECTED;
     if (call.outcome == unreadable || result->msgID == MSG_DISCONNECTED) end_connection(*handle);

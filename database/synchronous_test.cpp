@@ -202,7 +202,10 @@ TEST_F(DatabaseTest, WhatOthersThrowDoesntEndASynchronousCall) {
 }
 
 TEST_F(DatabaseTest, ARefusedSynchronousCallLeavesAResultThatCanBeReleased) {
+    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD, 0);
+    const int handle = DOpenServerX(&how);
     const std::function<int(SyncQueryResult*)> calls[] = {
+        [&](auto* result) { return DSyncExecSQL(handle, result, 0, "in a database that nobody has opened"); },
         [](auto* result) { return DSyncExecSQL(-1, result, 0, "select"); },
         [](auto* result) { return DSyncExecCQL(-1, result, 0, "select", 1); },
         [](auto* result) { return DSyncStartClient(-1, result, 0, 7, 1); },
@@ -217,11 +220,21 @@ TEST_F(DatabaseTest, ARefusedSynchronousCallLeavesAResultThatCanBeReleased) {
     }
 }
 
-TEST_F(DatabaseTest, ASynchronousCallEndsWithTheProcess) {
-    const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD, 0);
-    const int handle = DOpenServerX(&how);
-    SyncQueryResult result;
-    const auto ask = [&] { return DSyncExecSQL(handle, &result, 0, "to a database that nobody opens"); };
-    EXPECT_EXIT((begin_process_end(), _exit(ask() == -1 && ask() == -1 ? 0 : 1)), testing::ExitedWithCode(0),
-                "");
+TEST_F(DatabaseTest, SynchronousCallsEndWithTheProcessAndEachAnswerPutsThatOff) {
+    const auto life = [&] {
+        start_answering(0, [](auto& worker, const Received& request) {
+            if (request.text(SATR_SQLCMD) != "hang") answer(worker, request);
+        });
+        const DOPENSERVERPARAM how = parameters(DB_SYNC_THREAD);
+        const int handle = DOpenServerX(&how);
+        SyncQueryResult result;
+        const auto ask = [&](const char* statement) { return DSyncExecSQL(handle, &result, 0, statement); };
+        begin_process_end();
+        const auto deadline = end_deadline();
+        const bool is_put_off = ask("insert") != 1 || end_deadline() > deadline;  // or it came too late
+        const bool ends = ask("hang") == -1 && ask("insert") == -1;
+        DStopTarnwickThread(1);
+        return is_put_off && ends;
+    };
+    EXPECT_EXIT(_exit(life() ? 0 : 1), testing::ExitedWithCode(0), "");
 }

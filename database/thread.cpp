@@ -55,6 +55,7 @@ public:
         });
         return true;  // a lost session says so in a reply
     }
+    bool is_asked_to_open() const override { return session_->is_asked_to_open(); }
     void lose() {
         const auto session = session_;  // an event may close the handle
         session->lose();

@@ -38,6 +38,7 @@ public:
 
     int id() const { return id_; }
     int workers() const { return workers_wanted_; }
+    bool is_asked_to_open() const { return state_ != State::Created; }
 
     bool ask(const void* request, size_t size);  // false: the session is over
     void close();                                // sends what was asked, and tells nothing more
