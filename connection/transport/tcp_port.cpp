@@ -93,7 +93,7 @@ public:
     }
     void drop_input() override {
         char input[16384];  // to which the system writes nothing
-        while (recv(fd(), input, sizeof input, MSG_DONTWAIT | MSG_TRUNC) == sizeof input) {
+        for (int most = 1000; most && recv(fd(), input, sizeof input, MSG_DONTWAIT | MSG_TRUNC) > 0; --most) {
         }
     }
     bool holds_output() const override;
