@@ -86,15 +86,15 @@ unsigned long CfgSession::open(XKVList* parameters, const CfgSession* lost) {
         return ZUVIzaverNotFound;
     }
     handle = link_->fd;
-    if (const unsigned long error = negotiate(parameters, list.get())) return error;
+    if (const unsigned long error = negotiate(list.get())) return error;
     if (const unsigned long error = register_client(parameters, lost)) return error;
     if (const unsigned long error = read_description()) return error;
     find_next_address();
     return is_lost() ? CFGConnReadError : CFGNoError;
 }
 
-unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameters) {
-    const std::string tls = conn_cfg_get_transport_option(link_parameters, "tls", "");
+unsigned long CfgSession::negotiate(XKVList* parameters) {
+    const std::string tls = conn_cfg_get_transport_option(parameters, "tls", "");
     const bool can_upgrade = tls != "1" && conn_get_capabilites() & 1;
 
     cfg_message hello(MSGCFG_GETSERVERPROTOCOL);
@@ -110,7 +110,7 @@ unsigned long CfgSession::negotiate(XKVList* parameters, XKVList* link_parameter
                       cfg_connection_manager::get_protocol_id(answer.last().get_string(SATRCFG_PROTOCOL)));
     if (!protocol) return CFGWrongProtocol;
     encoding = answer.last().get_int(IATRCFG_SERVERENCODING);
-    if (can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS)) upgrade_ = link_parameters;
+    if (can_upgrade && answer.last().has(SATRCFG_SECURITYPARAMS)) upgrade_ = parameters;
     return CFGNoError;
 }
 

@@ -107,7 +107,7 @@ private:
     };
 
     // The steps of opening; an error word, or 0.
-    unsigned long negotiate(XKVList* parameters, XKVList* link_parameters);
+    unsigned long negotiate(XKVList* parameters);
     unsigned long register_client(XKVList* parameters, const CfgSession* lost);
     unsigned long fill_registration(XKVList* parameters, cfg_message& message) const;
     unsigned long replay_missed_changes(const CfgSession& lost);
