@@ -104,6 +104,7 @@ public:
     // ---- for callbacks.cpp ----
     void take_settings();  // of the server that accepted it, as they are by now
     bool accepted_by(const ConnectionPort& server) const { return server_.lock().get() == &server; }
+    bool is_announced() const { return server_.expired(); }
     void show_counts();      // in the record
     std::thread::id caller;  // the thread inside this connection's callback
     bool called_elsewhere() const {
@@ -111,7 +112,6 @@ public:
     }
     std::shared_ptr<Descriptor> number;  // closed, but not given away while that callback may still use it
     int calls = 0;                       // how deep
-    bool is_known = false;               // it was called before
     bool output_waited = false;          // before it left, which no poll has heard of yet
     bool has_left_messages = false;      // in the queue, which no poll for this connection has heard of yet
     std::thread::id told_by;             // its last input, if no poll for it has heard of that yet

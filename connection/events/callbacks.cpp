@@ -72,7 +72,7 @@ bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, b
     if (port.called_elsewhere()) return true;
     // What the application does itself doesn't wait for what it hasn't asked for yet, but for event 0.
     const bool by_itself = of_application || event.event == CONN_EVENT_HIGH_WATER;
-    return port.untold.events && !(by_itself && port.is_known);
+    return port.untold.events && !(by_itself && port.is_announced());
 }
 
 void ConnLib::tell_of_messages(ConnectionPort& port) {
@@ -109,7 +109,6 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
     }
-    port.is_known = true;
     {
         const Unlocked gap(lock);
         note_exception(event, port);
