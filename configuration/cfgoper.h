@@ -40,10 +40,11 @@ unsigned long ConfGetEventDBID(const _CfgEvent* event);  // of the object that i
 // ---- Connections
 
 // Connects, registers, and answers only when that is done. The parameters: "host", "port" (a text),
-// "protocol" of the connection ("simple"), "encoding" ("1": our texts are UTF-8), "timeout"; the sections
-// "transport", "application" and "proxy"; and the section "kestrin" with "app-name", "app-type" (an integer),
-// "user-name" and "user-password", which can only be sent with Kestrin's key in VTRX_CFG_KEY. Without
-// "encoding", a Kestrin that takes UTF-8 only gets these texts in that. What it tells is never converted.
+// "protocol" of the connection ("simple"; "addp" notices a hung Kestrin while nothing is asked), "encoding"
+// ("1": our texts are UTF-8), "timeout"; the sections "transport", "application" and "proxy"; and the
+// section "kestrin" with "app-name", "app-type" (an integer), "user-name" and "user-password", which can
+// only be sent with Kestrin's key in VTRX_CFG_KEY. Without "encoding", a Kestrin that takes UTF-8 only gets
+// these texts in that. What it tells is never converted.
 //
 // Kestrin can ask for TLS before the password goes out, but whoever stands between can take that question
 // away, and can replay what he saw. Only "transport" with "tls" = "1" and "tls-target-name-check" = "host"
@@ -85,7 +86,8 @@ const char* ConfGetLocaleVersion(int handle);
 // ---- Requests
 
 // Appends the objects that match the filter ("dbid", "name", "app_type"...) to the list; they are the
-// caller's. A failed call appends nothing.
+// caller's. A failed call appends nothing. Of an object that this connection hadn't told of before, changes
+// that still wait are told no more: it has them already.
 int ConfGetObjectInfo(int handle, int type, TKVList* filter, unsigned long* error, LIST* list);
 int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error);
 // Subscribes to the changes of all objects of a type; tenant 0: of every tenant. Those that this

@@ -73,7 +73,7 @@ enum : int {
     CONN_EVENT_REQUEST = 4,    // data: the conn_queue with the messages that have arrived. Take all: the rest
                                // is told of with the next one only. Who works long on each looks at the
                                // connection in between (CONN_POLL_LOOK), so that an ADDP peer sees him live
-    CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left
+    CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left, but not by a blocking client
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
     CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
     CONN_EVENT_SEND_DONE = 9,      // not raised: a write copies its bytes
@@ -82,7 +82,7 @@ enum : int {
     CONN_EVENT_TIMER = 12,         // id: the timer's handle
     CONN_EVENT_TIME_CHANGED = 13,  // not raised: timers don't follow the wall clock
     CONN_EVENT_SEND_TIMEOUT = 16,  // the oldest output has waited for longer than the send time-out
-                                   // size: milliseconds since the peer last took some of it
+                                   // size: milliseconds since the system last took some of it
     CONN_EVENT_SECURITY_UPGRADED = 17,
     CONN_EVENT_WRITABLE = 18,  // a wrapped descriptor can be written
     CONN_EVENT_MESSAGES = 19,  // data: the ConnMessages that have arrived; see CONNLIB_MESSAGES_IN_PLACE
@@ -148,7 +148,7 @@ enum ConnStartMode : int {
     CONN_SINGLE_THREADED = 0,  // one thread uses the instance, and no lock costs it anything
     CONN_MULTI_THREADED = 1,   // any thread that joins it may use it
     CONN_JOIN = 2,             // the calling thread joins the multi-threaded instance in init_ex
-    CONN_NETWORK_THREAD = 4,   // a thread of the library does the network's work, and none of the callbacks
+    CONN_NETWORK_THREAD = 4,   // the same, but a thread of the library does the network's work: no callbacks
 };
 
 enum ConnProvider : int {
@@ -182,7 +182,7 @@ extern "C" {
 // Starts an instance for the calling thread. `info` may be null, and `proc` hears nothing at present.
 int ConnStartupEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_INSTANCE** result);
 int ConnStartup(int provider, int mode, CONN_INSTANCE* base);
-int ConnCleanup(const void* reserved);     // closes all connections of all threads; who has joined just ends
+int ConnCleanup(const void* reserved);     // ends it for all threads; one that has joined needs no such call
 int ConnShutDown();                        // every poll answers 1025 from now on
 void ConnDLLCleanup();                     // the process is ending: network threads stop
 int ConnGetInstance(CONN_INSTANCE** out);  // the thread's, else the process's
@@ -200,9 +200,9 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 // `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
-// Watches a descriptor (type 1) that the application reads and closes; with protocol 1 or 2 the library does,
-// and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so with event 8,
-// once all has been read; with the select provider, with event 3 and nothing to read.
+// Watches a descriptor (type 1) that the application reads and closes. Of a socket with protocol 1 or 2, the
+// library does, and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so
+// with event 8, once all has been read; with the select provider, with event 3 and nothing to read.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 
@@ -306,12 +306,14 @@ enum ConnPollMode : int {
     CONN_POLL_CONNECTION = 0x1,  // events of the connections asked for
     CONN_POLL_WRITABLE = 0x2,    // with CONN_POLL_LOOK
     CONN_POLL_EVENTS = 0x10,     // events of all connections
-    CONN_POLL_LOOK = 0x20,  // only whether one connection has something to read or can write, which stays
-    CONN_POLL_TIMERS = 0x80,
-    CONN_POLL_ALL = 0x790,  // what programs pass
+    CONN_POLL_LOOK = 0x20,    // only whether one connection has something to read or can write, which stays
+    CONN_POLL_TIMERS = 0x80,  // the application's timers, too
+    CONN_POLL_ALL = 0x790,    // what programs pass
 };
 
-// Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks.
+// Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks:
+// within one, perhaps that one again. What they throw comes out at the end. Of several threads that poll, any
+// hears of an event: who waits for an answer polls its connection.
 // A signal ends the wait, too, but not with a network thread.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);

@@ -18,7 +18,8 @@
 
 namespace quorvane {
 
-// A timer of a Loop; it ends with this object, on the loop's thread and before the loop does.
+// A timer of a Loop; it ends with this object, on the loop's thread and before the loop does. Where threads
+// share an instance, any that polls runs it.
 class Timer {
 public:
     Timer() = default;
@@ -42,7 +43,8 @@ public:
     // wake-ups: then what is posted waits for the end of the poll. Throws std::system_error when no
     // descriptor is left.
     Loop();
-    // Of a new thread, served until the destructor, or by `serve`, which polls and returns when told to.
+    // Of a new thread, served until the destructor, or by `serve`, which polls and returns when told to. What
+    // callbacks throw ends the process, unless `serve` catches it.
     // While no descriptor is left, the thread waits for one, and with it what is posted.
     explicit Loop(const char* name, std::function<void()> serve = {});
     ~Loop();  // does what was posted, then cleans up and joins

@@ -23,7 +23,7 @@ thread_local Thrown thrown;
 
 // The stack no longer shows the place.
 void tell_exception() {
-    static Seldom times;
+    static Seldom times(100);
     const int count = times.happened();
     if (!count) return;
     const std::type_info* const type = abi::__cxa_current_exception_type();

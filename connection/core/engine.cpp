@@ -253,6 +253,9 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout) {
     now = g_clock64();
     brake.begin_reading(ready);
     {
+        // Where callbacks take long, answers and signs of life don't wait for those of all others.
+        constexpr int long_time = 200;
+        int64_t next_turn = now + long_time;
         Strangers::Turn turn(strangers);
         for (const ReadyDescriptor& each : ready) {
             if (each.id.fd == sleepers_.fd()) continue;
@@ -260,13 +263,12 @@ int ConnLib::wait_for_all(PORT_SCAN_ARGS& scan, int timeout) {
             if (!port) continue;  // closed since
             scan.did_something();
             turn.serve(*port, [&] { handle(*port, each.events); });
-            // Where callbacks take long, answers and signs of life don't wait for those of all others.
-            constexpr int long_time = 200;
-            if (networked_ || g_clock64() < now + long_time) continue;
+            if (networked_ || g_clock64() < next_turn) continue;
             run_timers(scan);
             write_outputs();
             if (!poller_ || leaving_) break;
             now = g_clock64();
+            next_turn = now + long_time;
         }
     }
     spare_ready_ = std::move(ready);
