@@ -196,7 +196,7 @@ void ConnSetLockHook(void (*pre)(), void (*post)());
 int ConnConnectEx(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote,
                   const CONN_ADDRESS* local, CONN_HANDLE** out);
 int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* remote, CONN_HANDLE** out);
-// A busy port is no failure: the server tries again every rebind delay.
+// A busy port is no failure: the server tries again every rebind delay, and PORT_GET_SOCKPORT tells 0.
 // `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);

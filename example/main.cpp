@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "connection/loop.h"
 #include "foundation/files/command_line.h"
@@ -23,10 +24,12 @@ volatile std::sig_atomic_t is_running = 1;
 
 struct Subscriber : TQVBaseConsumer {
     QVServerPair* hub = nullptr;
+    bool has_subscribed = false;
+    void OnLoss(size_t) override { has_subscribed = false; }
     void OnMessage(_TQVMessage* form) override {
         own_log.printf("A message of type %d has come\n", form->msgType);
-        if (form->msgType != QVMSG_REGISTERED) return;
-        const QVMessageOwner subscription(qvAllocMessage());  // again after each loss of the hub
+        if (form->msgType != QVMSG_REGISTERED || std::exchange(has_subscribed, true)) return;
+        const QVMessageOwner subscription(qvAllocMessage());
         subscription->msgType = QVMSG_SUBSCRIBE_ALL;
         hub->send(subscription.get());
     }
@@ -64,6 +67,7 @@ int g_run_app(int, char**, _TGStartupInfo* start) {
         subscriber.hub = &hub;
         while (is_running) loop.poll(100);
     }
+    is_log_open = false;
     own_log.disconnect();
     return 0;
 }
@@ -76,7 +80,7 @@ void g_print_version() {
     print_version("1.0", "");
 }
 
-// The events of the libraries, on standard error until the log is open: standard output may be a report.
+// The events of the libraries, on standard error while the log isn't open: standard output may be a report.
 int log_event(int id, va_list arguments) {
     if (is_log_open) return int(own_log.messageV(id, arguments));
     const std::string line = quorvane::LogCatalogue::built_in().find(id)->format + '\n';

@@ -6,7 +6,7 @@
 namespace quorvane {
 
 constexpr auto time_to_end = std::chrono::seconds(2);
-constexpr auto longest_end = std::chrono::seconds(10);       // then the process is killed, wherever it stands
+constexpr auto longest_end = std::chrono::seconds(10);       // then the hub is killed, wherever it stands
 constexpr auto extra_time_to_end = std::chrono::seconds(4);  // while others still take what is meant for them
 
 void begin_process_end();  // signal handlers may call it, too; the first call counts
