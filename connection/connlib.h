@@ -312,8 +312,8 @@ enum ConnPollMode : int {
 };
 
 // Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks:
-// within one, perhaps that one again. What they throw comes out at the end. Of several threads that poll, any
-// hears of an event: who waits for an answer polls its connection.
+// within one, perhaps that one again. The first exception of theirs comes out at the end; the log names all.
+// Of several threads that poll, any hears of an event: who waits for an answer polls its connection.
 // A signal ends the wait, too, but not with a network thread.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);

@@ -44,7 +44,7 @@ public:
     // descriptor is left.
     Loop();
     // Of a new thread, served until the destructor, or by `serve`, which polls and returns when told to. What
-    // callbacks throw ends the process, unless `serve` catches it.
+    // its polls throw ends the process, unless `serve` catches it.
     // While no descriptor is left, the thread waits for one, and with it what is posted.
     explicit Loop(const char* name, std::function<void()> serve = {});
     ~Loop();  // does what was posted, then cleans up and joins
@@ -63,7 +63,7 @@ public:
     [[nodiscard]] static Timer every(int milliseconds, std::function<void()> work);  // first after one period
     [[nodiscard]] static Timer after(int milliseconds, std::function<void()> work);  // once
     // Waits for events, at most this long, and handles them; then does what was posted, unless it was called
-    // from a callback or from posted work.
+    // from a callback or from posted work. Throws the first exception of these, as ConnPoll does.
     void poll(int milliseconds);
     bool is_polling() const;  // true in posted work and callbacks, also of a poll without the loop
 
