@@ -230,7 +230,9 @@ int ConnLib::poll_network(PORT_SCAN_ARGS& scan, int timeout) {
 
 void ConnLib::run_timers(PORT_SCAN_ARGS& scan) {
     const bool of_application = scan.mode & CONN_POLL_TIMERS;
+    scan.calls_no_others = !of_application;
     if (!leaving_ && timers.run(of_application)) scan.did_something();
+    scan.calls_no_others = false;
     if (of_application && !leaving_ && !scan.is_over) timers.run_background();
 }
 

@@ -19,6 +19,7 @@ struct PORT_SCAN_ARGS {
     fd_set* pending = nullptr;           // receives those that the application has heard of
     std::optional<CONN_HANDLE*> handle;  // only this connection
     bool is_over = false;                // the application has heard of something that it asks for
+    bool calls_no_others = false;        // while only layers' timers run, which are for all connections
     const std::thread::id thread = std::this_thread::get_id();
 
     bool is_for_some() const { return handle || filter; }

@@ -66,6 +66,10 @@ int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application
 }
 
 bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
+    const auto mine = std::find_if(polls.rbegin(), polls.rend(), [](const PORT_SCAN_ARGS* each) {
+        return each->thread == std::this_thread::get_id();
+    });
+    if (mine != polls.rend() && (*mine)->calls_no_others && !(*mine)->hears_of(port.handle)) return true;
     if (!lock.multi_threaded()) return false;
     if (on_network_thread() || port.untold.goes_on) return true;
     if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it

@@ -389,6 +389,28 @@ TEST_P(Protocols, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     EXPECT_TRUE(poll_until([&] { return messages().size() == 2; }));
 }
 
+// Whoever looks, or polls for another connection alone, may be in the middle of something.
+TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
+    const auto idle = peer_of_server(CONN_PROTO_TCP);
+    CONN_HANDLE* const other = accepted;
+    for (const int look : {0, int{CONN_POLL_LOOK}}) {
+        const auto peer = peer_of_server(CONN_PROTO_ADDP);
+        react = [&](CONN_EVENT& event) {
+            if (event.event != CONN_EVENT_REQUEST) return;
+            keep_alive("0.02");
+            int state = 0;
+            for (Patience patience(30'000); state != PORT_STATE_ERROR && !patience.is_over();) {
+                ConnPollConnection(look ? accepted : other, CONN_POLL_CONNECTION | look, 5, nullptr);
+                ConnIoCtl(accepted, PORT_GET_STATE, &state, sizeof state);
+            }
+            EXPECT_EQ(state, PORT_STATE_ERROR);
+            EXPECT_EQ(heard[accepted].failure.perr, 0);
+        };
+        peer->write(packet("work"));
+        await_failure(CONN_ERROR_TIMEOUT);
+    }
+}
+
 // The application is away for longer than the peer may be silent, again and again.
 TEST_P(Protocols, AddpKnowsThatAPeerHasAnsweredMeanwhile) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which is never away
