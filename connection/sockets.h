@@ -234,7 +234,8 @@ int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 // provider, and keeps only those that there was work for.
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
-// For one connection. A timer of the application ends these early, with 0.
+// For one connection. A timer of the application ends these early, with 0, and so does what another thread
+// was told since this one's last write or scan.
 int conn_scan_socket_msec(int fd, int timeout_msec, int mode);
 int conn_scan_socket_stv(int fd, timeval* stop_time, int mode);
 int conn_scan_socket(int fd, int timeout, int mode);  // seconds

@@ -535,6 +535,13 @@ void ConnectionPort::show_counts() {
     record.conn_bytes_sent = bytes_sent_;
 }
 
+bool ConnectionPort::inform(std::thread::id thread) {
+    if (informed.empty() || std::find(informed.begin(), informed.end(), thread) != informed.end())
+        return false;
+    informed.push_back(thread);
+    return true;
+}
+
 int ConnectionPort::poll_until(const std::function<bool()>& done, int milliseconds) {
     const int64_t end = g_clock64() + milliseconds;
     while (!done()) {

@@ -114,7 +114,9 @@ public:
     int calls = 0;                       // how deep
     bool output_waited = false;          // before it left, which no poll has heard of yet
     bool has_left_messages = false;      // in the queue, which no poll for this connection has heard of yet
-    std::thread::id told_by;             // its last input, if no poll for it has heard of that yet
+    // Threads that know of the last answer from the peer, or have asked again since. None before the first.
+    std::vector<std::thread::id> informed;
+    bool inform(std::thread::id thread);  // false: it knew
     struct {                             // see waiting_events.h
         int events = 0;
         int follow_callback = 0;       // of these

@@ -183,10 +183,9 @@ void ConnLib::find_news(PORT_SCAN_ARGS& scan) const {
     const auto look = [&](int fd) {
         const Visit port = find(handle_of(fd));
         if (!port) return;
-        const std::thread::id teller = std::exchange(port->told_by, {});
         const bool has_messages =
             std::exchange(port->has_left_messages, false) && conn_queue_holds(port->input_queue(), fd);
-        if (has_messages || (teller != std::thread::id() && teller != scan.thread)) scan.end_with(fd);
+        if (port->inform(scan.thread) || has_messages) scan.end_with(fd);
         scan.nRequests += has_messages;
     };
     if (scan.handle) look(number_of(*scan.handle));

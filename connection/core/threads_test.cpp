@@ -333,6 +333,30 @@ TEST_P(Threads, NoneSleepsThroughAnAnswer) {
     join(all);
 }
 
+// Also when that one has polled for the connection, too.
+TEST_P(Threads, AllHearOfWhatOneHasTold) {
+    static std::atomic<int> last;
+    last = -1;
+    const auto server = Peer::listening();
+    CONN_CREATE info{};
+    info.protoid = CONN_PROTO_TCP;
+    info.flags = CONN_ASYNC;
+    CONN_ADDRESS address;
+    ConnInitHostPortAddress(&address, "127.0.0.1", server->port());
+    CONN_HANDLE* client = nullptr;
+    const auto on_event = [](CONN_EVENT* event) { return last = event->event, 0; };
+    ASSERT_EQ(ConnConnect(&info, on_event, &address, &client), CONN_SUCCESS);
+    const auto peer = server->accepted();
+    for (const int event : {CONN_EVENT_CONNECTED, CONN_EVENT_INPUT}) {
+        if (event == CONN_EVENT_INPUT) peer->write("x");
+        auto other = threads(1, [&](int) {
+            while (last != event) ConnPollConnection(client, CONN_POLL_CONNECTION, 30'000, nullptr);
+        });
+        join(other);
+        EXPECT_EQ(ConnPollConnection(client, CONN_POLL_CONNECTION, 5000, nullptr), CONN_SUCCESS);
+    }
+}
+
 TEST_P(Threads, MayAllCleanUp) {
     for (int round = 0; round < 20; ++round) {
         std::atomic<int> ready = 0;

@@ -140,13 +140,14 @@ void ConnLib::end_polls(ConnectionPort* of, int event) {
         const bool hears_all = to.mode & CONN_POLL_EVENTS;
         return had_to_wait ? hears_all || !of->old_style() : hears_all && to.is_for_some();
     };
-    if (event == CONN_EVENT_INPUT || event == CONN_EVENT_REQUEST || had_to_wait)
-        of->told_by = std::this_thread::get_id();
+    const bool answers_connect = event == CONN_EVENT_CONNECTED && of->record.conn_type == CONN_ASYNC_CLIENT;
+    if (answers_connect || event == CONN_EVENT_INPUT || event == CONN_EVENT_REQUEST || had_to_wait)
+        of->informed.assign(1, std::this_thread::get_id());
     bool others_wait = false;
     for (PORT_SCAN_ARGS* each : polls) {
         if (!each->hears_of(fd) || !is_news(*each)) continue;
         each->end_with(fd);
-        if (of && each->is_for_some()) of->told_by = {};
+        if (of && each->is_for_some()) of->inform(each->thread);
         others_wait |= each->thread != std::this_thread::get_id();
     }
     if (others_wait) wake_application();
