@@ -41,10 +41,12 @@ void tell_exception() {
 
 }  // namespace
 
-void call_application(const std::function<void()>& callback) {
+bool call_application(const std::function<void()>& callback) {
+    bool has_returned = false;
     Thrown before = std::exchange(thrown, {});  // not for the polls within
     try {
         callback();
+        has_returned = true;
     } catch (const abi::__forced_unwind&) {
         throw;  // the thread is being cancelled
     } catch (...) {
@@ -53,6 +55,7 @@ void call_application(const std::function<void()>& callback) {
     }
     if (!before.first) before.first = std::move(thrown.first);
     thrown = std::move(before);
+    return has_returned;
 }
 
 void throw_kept() {

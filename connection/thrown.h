@@ -7,8 +7,8 @@
 
 namespace quorvane {
 
-// The way into every callback of the application.
-void call_application(const std::function<void()>& callback);
+// The way into every callback of the application. False: it has thrown.
+bool call_application(const std::function<void()>& callback);
 
 void throw_kept();  // at the end of a poll
 

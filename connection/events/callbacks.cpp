@@ -12,6 +12,7 @@
 
 #include "connection/core/engine.h"
 #include "connection/events/old_handlers.h"
+#include "connection/events/requests.h"
 #include "connection/failures.h"
 #include "connection/handles.h"
 #include "connection/thrown.h"
@@ -113,11 +114,16 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
     }
+    const auto first_message = [&] { return first_request(port.input_queue(), port.handle); };
+    const request* const first = event.event == CONN_EVENT_REQUEST ? first_message() : nullptr;
+    bool has_returned;
     {
         const Unlocked gap(lock);
         note_exception(event, port);
-        call_application([&] { proc(&event); });
+        has_returned = call_application([&] { proc(&event); });
     }
+    // It has thrown at one message, and goes on with the next.
+    if (!has_returned && first && first_message() && first_message() != first) tell_of_messages(port);
     if (event.event != CONN_EVENT_HIGH_WATER) end_polls(&port, event.event);
     if (server) end_polls(&*server);
     if (event.event == CONN_EVENT_CLOSED) port.silence();

@@ -61,12 +61,12 @@ request_ex* quorvane::adopt_request(unsigned char* data, size_t size, int socket
     return req;
 }
 
-bool quorvane::conn_queue_holds(conn_queue* q, int fd) {
-    if (!q) return false;
+const request* quorvane::first_request(conn_queue* q, int fd) {
+    if (!q) return nullptr;
     std::lock_guard hold(queue_lock);
     for (const request* req = q->q_head; req; req = req->req_next)
-        if (req->req_socket == fd) return true;
-    return false;
+        if (req->req_socket == fd) return req;
+    return nullptr;
 }
 
 int conn_queue_is_empty(conn_queue* q) {

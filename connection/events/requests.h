@@ -9,6 +9,6 @@ request_ex* make_request(const void* data, size_t size, int socket);  // record 
 request_ex* adopt_request(unsigned char* data, size_t size, int socket);  // takes over a block from malloc
 
 void append(conn_queue& q, request* req);      // to a queue that no other thread knows
-bool conn_queue_holds(conn_queue* q, int fd);  // a message of this connection
+const request* first_request(conn_queue* q, int fd);  // of this connection; null: none
 
 }  // namespace quorvane

@@ -389,6 +389,34 @@ TEST_P(Protocols, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     EXPECT_TRUE(poll_until([&] { return messages().size() == 2; }));
 }
 
+// Though the application has left its loop.
+TEST_P(Protocols, BringTheMessagesThatFollowOneAtWhichACallbackHasThrown) {
+    static std::vector<string> taken;
+    taken.clear();
+    const auto on_event = [](CONN_EVENT* event) {
+        auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
+        while (const RequestOwner message =
+                   event->event == CONN_EVENT_REQUEST ? next_request(queue) : nullptr) {
+            taken.emplace_back(reinterpret_cast<char*>(message->req_data), size_t(message->req_length));
+            if (taken.back() == "bad") throw 1;
+        }
+        return 0;
+    };
+    const CONN_CREATE how = info(0, CONN_PROTO_SIMPLE);
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 5, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    const auto peer = Peer::connected(port);
+    peer->write(packet("bad") + packet("good") + packet("bad") + packet("last"));
+    for (Patience patience(10'000); taken.size() < 4 && !patience.is_over();) try {
+            ConnPoll(CONN_POLL_ALL, 5, nullptr);
+        } catch (int) {
+        }
+    EXPECT_THAT(taken, ElementsAre("bad", "good", "bad", "last"));
+}
+
 // Whoever looks, or polls for another connection alone, may be in the middle of something.
 TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
     const auto idle = peer_of_server(CONN_PROTO_TCP);
