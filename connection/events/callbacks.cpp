@@ -140,11 +140,10 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
 void ConnLib::end_polls(ConnectionPort* of, int event) {
     const int fd = of ? of->handle : -1;
     const bool had_to_wait = event == CONN_EVENT_OUTPUT_EMPTY && std::exchange(of->output_waited, false);
-    // Who polls for an answer doesn't want to hear that his question has left.
+    // Who polls for an answer doesn't want to hear that his question has left at once.
     const auto is_news = [&](const PORT_SCAN_ARGS& to) {
-        if (event != CONN_EVENT_OUTPUT_EMPTY) return true;
-        const bool hears_all = to.mode & CONN_POLL_EVENTS;
-        return had_to_wait ? hears_all || !of->old_style() : hears_all && to.is_for_some();
+        return event != CONN_EVENT_OUTPUT_EMPTY ||
+               (had_to_wait && (to.mode & CONN_POLL_EVENTS || !of->old_style()));
     };
     const bool answers_connect = event == CONN_EVENT_CONNECTED && of->record.conn_type == CONN_ASYNC_CLIENT;
     if (answers_connect || event == CONN_EVENT_INPUT || event == CONN_EVENT_REQUEST || had_to_wait)

@@ -743,17 +743,19 @@ const Story stories[] = {
          CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
          const auto peer = a.come_to(server);
          a.poll_to("s1");
-         ConnWrite(a.last, "?", 1, nullptr);
-         std::thread answers([&] {
-             char question;
-             EXPECT_EQ(recv(peer->fd(), &question, 1, 0), 1);
-             ConnSleep(20);
-             peer->write("x");
-         });
-         a.tell(ConnPollConnection(a.last, CONN_POLL_CONNECTION, 30'000, nullptr));
-         answers.join();
+         for (const int mode : {CONN_POLL_CONNECTION, CONN_POLL_ALL}) {
+             ConnWrite(a.last, "?", 1, nullptr);
+             std::thread answers([&] {
+                 char question;
+                 EXPECT_EQ(recv(peer->fd(), &question, 1, 0), 1);
+                 ConnSleep(20);
+                 peer->write("x");
+             });
+             a.tell(ConnPollConnection(a.last, mode, 30'000, nullptr));
+             answers.join();
+         }
      },
-     "s0 s1 s3=x 0"},
+     "s0 s1 s3=x 0 s3=x 0"},
 
     {"AnAnswerLeavesBeforeAllOthersAreWorkedOut",
      [](Teller& a) {
