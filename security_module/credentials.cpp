@@ -132,9 +132,9 @@ bool Credentials::load_trust(const TlsWishes& wishes) {
     }
     verifies_ = true;
     X509_STORE* const store = SSL_CTX_get_cert_store(context);
-    X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);  // nobody has to sign for whom it names
-
-    if (!wishes.crl.empty()) {
+    if (wishes.crl.empty()) {
+        X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);  // nobody has to sign for whom it names
+    } else {  // but a chain that ended there would lack the issuer of a list
         const char* const revoked = wishes.crl.c_str();
         if (!X509_STORE_load_locations(store, is_folder(revoked) ? nullptr : revoked,
                                        is_folder(revoked) ? revoked : nullptr))

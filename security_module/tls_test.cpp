@@ -39,6 +39,10 @@ authority="openssl ca -config ca.cnf -cert ca.pem -keyfile ca.key"
 $authority -gencrl -crldays 2 -out before.pem
 $authority -revoke revoked.pem
 $authority -gencrl -crldays 2 -out crl.pem
+certificate below -CA server.pem -CAkey server.key
+cat ca.pem server.pem >chain.pem
+openssl ca -config ca.cnf -cert server.pem -keyfile server.key -gencrl -crldays 2 -out chain_crl.pem
+cat crl.pem >>chain_crl.pem
 openssl req -new -key server.key -subj /CN=expired -out expired.csr
 $authority -batch -notext -in expired.csr -out expired.pem -outdir . -create_serial -policy any \
            -startdate 200101000000Z -enddate 200102000000Z
@@ -112,6 +116,7 @@ TEST_P(Tls, ClientsSpeakWithServersThatTheyBelieve) {
         {server, "trusted-ca=ca.pem" + check, "127.0.0.2", false},
         {server, "tls-target-name-check=host", "localhost", false},
         {server, "trusted-ca=ca.pem;crl=crl.pem", "localhost", true},
+        {"-cert below.pem -key below.key ", "trusted-ca=chain.pem;crl=chain_crl.pem", "localhost", true},
         {revoked, "trusted-ca=ca.pem", "localhost", true},
         {revoked, "trusted-ca=ca.pem;crl=crl.pem", "localhost", false},
         {server + "-Verify 1 -verify_return_error -CAfile ca.pem", identity, "localhost", true},
