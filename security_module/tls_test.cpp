@@ -426,15 +426,19 @@ TEST_P(Tls, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
     use("tls=1;certificate=server.pem;certificate-key=server.key");
     const string port = std::to_string(serve(CONN_PROTO_ADDP));
-    Program peer("openssl s_client -quiet -connect 127.0.0.1:" + port, "\0\0\0\4work"s);
-    react = [&](CONN_EVENT& event) {
-        if (event.event != CONN_EVENT_REQUEST) return;
-        peer.tell("p2P\0\0\1"s);
-        for (Patience patience(30'000); !peer.said("p2p") && !patience.is_over();)
-            ConnPollConnection(event.handle, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 5, nullptr);
-        EXPECT_TRUE(peer.said("p2p"));
-    };
-    EXPECT_TRUE(poll_until([&] { return accepted && !heard[accepted].messages.empty(); })) << peer.said();
+    for (const char* version : {"-tls1_3", "-tls1_2"}) {
+        SCOPED_TRACE(version);
+        accepted = nullptr;
+        Program peer("openssl s_client -quiet -connect 127.0.0.1:" + port + ' ' + version, "\0\0\0\4work"s);
+        react = [&](CONN_EVENT& event) {
+            if (event.event != CONN_EVENT_REQUEST) return;
+            peer.tell("p2P\0\0\1"s);
+            for (Patience patience(30'000); !peer.said("p2p") && !patience.is_over();)
+                ConnPollConnection(event.handle, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 5, nullptr);
+            EXPECT_TRUE(peer.said("p2p"));
+        };
+        EXPECT_TRUE(poll_until([&] { return accepted && !heard[accepted].messages.empty(); })) << peer.said();
+    }
 }
 
 // All of it is protected only while the connection closes.

@@ -392,9 +392,12 @@ unsigned ConnADDPProtocol::unread_poll() const {
     std::string input(static_cast<size_t>(conn_arrived(fd).unread), '\0');
     const ssize_t size = recv(fd, input.data(), input.size(), MSG_PEEK | MSG_DONTWAIT);
     input.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
-    if (!connection().reads_from_system()) {  // over TLS 1.3, hardly anything else makes so short a record
-        constexpr std::string_view short_record("\x17\x03\x03\0\x17", 5);
-        return input.find(short_record) == std::string::npos ? 0 : answered_ + 1;
+    if (!connection().reads_from_system()) {  // over TLS, hardly anything else makes so short a record
+        const auto comes = [&](char length) {
+            return input.find({'\x17', 3, 3, 0, length}) != std::string::npos;
+        };
+        const bool is_there = comes(control_packet_size + 17) || comes(control_packet_size + 24);  // 1.3, 1.2
+        return is_there ? answered_ + 1 : 0;
     }
     unsigned last = 0;
     FrameParser ahead = parser();
