@@ -109,36 +109,37 @@ OutputPiece OutputBlocks::add(const _CBUFFER* buffers, int count, int64_t now) {
 
 // ---- queues -------------------------------------------------------------------------------------
 
+// What needs memory comes first: a write that there is no room for leaves nothing behind.
 void OutputQueue::add(const OutputPiece& piece, bool behind) {
     if (!piece.size()) return;
-    OutputBlocks::hold(piece);
-    size_ += piece.size();
     const Range range{static_cast<uint32_t>(piece.begin), static_cast<uint32_t>(piece.end)};
     const bool new_block = batches_.empty() || batches_.back().block != piece.block;
-    if (new_block || piece.time >= batches_.back().time + same_time) {
-        batches_.push_back({piece.block, piece.time, 0, 0});
-        blocks_.count(sizeof(Batch));
+    if (behind && new_block) leave_blocks(*piece.block);
+    const bool new_batch = new_block || piece.time >= batches_.back().time + same_time;
+    const bool new_range = new_batch || ranges_.back().end != range.begin;
+    if (new_batch) batches_.push_back({piece.block, piece.time, 0, 0});
+    try {
+        if (new_range) ranges_.push_back(range);
+    } catch (const std::bad_alloc&) {
+        if (new_batch) batches_.pop_back();
+        throw;
     }
-    Batch& batch = batches_.back();
-    batch.size += piece.size();
-    if (batch.ranges && ranges_.back().end == range.begin) {
-        ranges_.back().end = range.end;
-    } else {
-        ranges_.push_back(range);
-        ++batch.ranges;
-        blocks_.count(sizeof range);
-    }
-    if (behind && new_block) leave_blocks();
+    ranges_.back().end = range.end;
+    batches_.back().ranges += new_range;
+    batches_.back().size += piece.size();
+    blocks_.count(static_cast<ptrdiff_t>(new_batch * sizeof(Batch) + new_range * sizeof range));
+    OutputBlocks::hold(piece);
+    size_ += piece.size();
 }
 
 // A peer that wants a hundredth of all messages must not hold the memory of all for itself: its bytes move to
 // a block of our own when the others are done with a shared one. While many are behind, each with a tenth,
 // the block stays, as copies for all would take more than it does.
-void OutputQueue::leave_blocks() {
+void OutputQueue::leave_blocks(const OutputBlock& present) {
     for (; settled_ < batches_.size(); ++settled_) {
         Batch& batch = batches_[settled_];
         const OutputBlock& block = *batch.block;
-        if (&block == batches_.back().block || block.wanted >= block.size) return;
+        if (&block == &present || block.wanted >= block.size) return;
         if (batch.size < block.size / 8) move_to_own(batch);
         settled_ranges_ += batch.ranges;
     }

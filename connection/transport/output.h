@@ -116,7 +116,7 @@ private:
 
     template <class Each>
     void for_each(Each each) const;  // from the first byte on, until it returns false
-    void leave_blocks();
+    void leave_blocks(const OutputBlock& present);
     void move_to_own(Batch& batch);
 
     OutputBlocks& blocks_;

@@ -3,10 +3,26 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <deque>
+#include <new>
 #include <string>
 
 using namespace quorvane;
+
+static thread_local bool is_memory_full = false;
+
+// In place of the library's.
+void* operator new(size_t size) {
+    void* const block = is_memory_full ? nullptr : malloc(size);
+    return block ? block : throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept {
+    free(block);
+}
+void operator delete(void* block, size_t) noexcept {
+    free(block);
+}
 
 namespace {
 
@@ -104,6 +120,30 @@ TEST_F(Output, SlowPeersShareWhatTheyWantUntilOneIsLeft) {
     EXPECT_EQ(drain(slow[0], 100'000), expected[0]);
     EXPECT_EQ(OutputQueue::total, total_before);
     EXPECT_EQ(blocks.size(), OutputBlocks::block_size);
+}
+
+TEST_F(Output, WhatTheMemoryHasNoRoomForLeavesNothingInTheQueue) {
+    std::string expected;
+    int refused = 0;
+    for (int i = 0; i < 1000; ++i) {
+        const std::string text = std::to_string(i);
+        const OutputPiece piece = block_of(text, i * 500);
+        blocks.release(block_of(std::string(2000, 'x')));  // for others
+        const int before = refused;
+        is_memory_full = i % 3;
+        try {
+            first.add(piece, true);
+        } catch (const std::bad_alloc&) {
+            ++refused;
+        }
+        is_memory_full = false;
+        if (refused == before) expected += text;
+        blocks.release(piece);
+    }
+    EXPECT_GT(refused, 0);
+    EXPECT_EQ(first.size(), expected.size());
+    OutputQueue::total += static_cast<int64_t>(expected.size());
+    EXPECT_EQ(drain(first, 7), expected);
 }
 
 TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {

@@ -432,8 +432,14 @@ FDPort::Taken FDTCPPort::take_piece(const OutputPiece& piece) {
 void FDTCPPort::add_copy(OutputQueue& queue, const _CBUFFER* buffers, int count) {
     OutputBlocks& blocks = lib().output_blocks;
     const OutputPiece piece = blocks.add(buffers, count, protecting_ ? protecting_ : lib().now);
+    Taken taken;
+    try {
+        taken = add(queue, piece);
+    } catch (const std::bad_alloc&) {
+        blocks.release(piece);
+        throw;
+    }
     OutputQueue::total.fetch_add(static_cast<int64_t>(piece.size()), std::memory_order_relaxed);
-    const Taken taken = add(queue, piece);
     blocks.release(piece);
     if (taken == Taken::BeyondHighWater) tell_high_water();
 }
