@@ -31,6 +31,7 @@ constexpr size_t much_unmarked = 32768;  // bytes; then one comes sooner
 constexpr unsigned protocol_version = 512;
 constexpr int longest_period = 3600;  // seconds; of a suspension, too
 constexpr int least_asked = 1000;     // milliseconds: a peer can't make this end work without pause
+constexpr int search_period = 100;    // milliseconds: much may wait, and the application look at each message
 
 // "p2", the command, and 24 bits of argument.
 char command_of(const uint8_t* packet) {
@@ -238,8 +239,9 @@ void ConnADDPProtocol::show_life() {
 // The network's thread can't tell whether the application lives.
 void ConnADDPProtocol::answer_unread_poll() {
     if (!peer_reads() || connection().messages_in_place || lib().on_network_thread()) return;
-    const int64_t silence = g_clock64() - connection().transport().last_taken();
-    if (silence < least_asked) return;
+    const int64_t now = g_clock64();
+    if (now < connection().transport().last_taken() + least_asked || now < searched_ + search_period) return;
+    searched_ = now;
     if (const unsigned poll = unread_poll(); poll > answered_) send('p', answered_ = poll);
 }
 

@@ -1,4 +1,5 @@
 // The framings as peers see them that know nothing of the library.
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <linux/filter.h>
 #include <linux/sockios.h>
@@ -18,6 +19,14 @@ using namespace std::string_literals;
 using std::string;
 using testing::ElementsAre;
 using testing::StartsWith;
+
+static thread_local int searches = 0;  // of input that stays where it is
+
+// In place of the system's.
+ssize_t recv(int fd, void* data, size_t size, int flags) {
+    searches += (flags & MSG_PEEK) != 0;
+    return reinterpret_cast<decltype(&recv)>(dlsym(RTLD_NEXT, "recv"))(fd, data, size, flags);
+}
 
 namespace {
 
@@ -437,6 +446,23 @@ TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
         peer->write(packet("work"));
         await_failure(CONN_ERROR_TIMEOUT);
     }
+}
+
+TEST_P(Protocols, AddpSearchesSeldomForAPollHoweverOftenTheApplicationLooks) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_REQUEST) return;
+        peer->write(packet("more"));
+        const int before = searches;
+        const int64_t begin = g_clock64();
+        for (int i = 0; i < 1000; ++i)
+            ConnPollConnection(accepted, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 0, nullptr);
+        EXPECT_LE(searches - before, 1 + (g_clock64() - begin) / 100);
+        EXPECT_GT(searches, before);
+    };
+    peer->write(packet("work"));
+    EXPECT_TRUE(poll_until([&] { return !messages().empty(); }));
 }
 
 // The application is away for longer than the peer may be silent, again and again.
