@@ -456,10 +456,9 @@ TEST_P(Protocols, AddpSearchesSeldomForAPollHoweverOftenTheApplicationLooks) {
         peer->write(packet("more"));
         const int before = searches;
         const int64_t begin = g_clock64();
-        for (int i = 0; i < 1000; ++i)
+        for (int i = 0; i < 1000 || searches == before; ++i)  // none in a process's first second
             ConnPollConnection(accepted, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 0, nullptr);
         EXPECT_LE(searches - before, 1 + (g_clock64() - begin) / 100);
-        EXPECT_GT(searches, before);
     };
     peer->write(packet("work"));
     EXPECT_TRUE(poll_until([&] { return !messages().empty(); }));
