@@ -97,9 +97,10 @@ struct DOPENSERVERPARAM {
 };
 
 int DOpenServerX(const DOPENSERVERPARAM* how);  // a handle, 0 to 1023; copies what it needs
-// Sends what was asked, but drops it while the database isn't open yet. A handle has to be closed after a
-// loss or a failed open, too, except a remote one without DB_KEEP_HANDLE: once MSG_DISCONNECTED was told, by
-// an event or as the msgID of a result, its number is free, and may be another's by now.
+// What was asked is still worked, for up to tarnwick/client_stop_timeout seconds, but dropped while the
+// database isn't open yet. A handle has to be closed after a loss or a failed open, too, except a remote one
+// without DB_KEEP_HANDLE: once MSG_DISCONNECTED was told, by an event or as the msgID of a result, its number
+// is free, and may be another's by now.
 int DCloseServer(int handle);
 int DGetSocket(int handle);
 int DSetDispatchFunction(int handle, DDispatchFunction callback);
@@ -116,12 +117,14 @@ extern int DBLibThreadPollMode;
 
 // All options of an application, whose section "TarnwickThread" counts: 1, or -1.
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);
-void DStopTarnwickThread(int abandon);  // not 0: replies that wait are dropped
 // The same later. What the section doesn't name stays, so that an option that was removed there has to be
 // reset.
 int DUpdateThreadOptions(const TKVList* options);
 int DResetThreadOptions(const TKVList* options);  // what it names has its default again
 int DSetThreadOption(const char* section, const char* key, const char* value);
+// Polls until what was asked before DCloseServer is done, but not past end_deadline() in
+// foundation/threads/process_end.h. With `abandon` it doesn't, and replies that wait are dropped.
+void DStopTarnwickThread(int abandon);
 
 // ---- errors ---------------------------------------------------------------------------------------------
 

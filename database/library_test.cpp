@@ -145,6 +145,21 @@ TEST_F(DatabaseTest, ACallbackMayStopTheThreadThatPolls) {
         .join();
 }
 
+TEST_F(DatabaseTest, StoppingWaitsForWhatWasAskedBeforeTheClose) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    const int first = DExecSQL(handle, "1"), second = DExecSQL(handle, "2");
+    DCloseServer(handle);
+    bool is_done = false;
+    const Timer work = loop.after(0, [&] {
+        for (const int request : {first, second}) worker.send(Reply(MSG_SQLEXECUTED, request));
+        is_done = true;
+    });
+    DStopTarnwickThread(0);
+    EXPECT_TRUE(is_done);
+}
+
 TEST_F(DatabaseTest, StoppingTellsTheEndAndEndsTheWorkers) {
     const int handle = open();
     ScriptedWorker worker = open_worker();

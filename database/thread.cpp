@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "connection/thrown.h"
+#include "foundation/threads/process_end.h"
 #include "peers/agent_client.h"
 
 using namespace quorvane;
@@ -103,7 +104,15 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
     return 1;
 }
 
+// What was asked before a handle's close. A worker that takes too long for it is stopped by its own deadline.
+static void finish_closed_handles() {
+    while (serving && Loop::current() && serving->server.is_finishing() &&
+           std::chrono::steady_clock::now() < end_deadline())
+        keep_exceptions([] { poll(100); });
+}
+
 void DStopTarnwickThread(int abandon) {
+    if (!abandon) finish_closed_handles();
     const std::unique_ptr<ServingThread> stopping(std::exchange(serving, nullptr));  // for no new handles
     if (!stopping) return;
     DBLibThreadPollMode = -1;

@@ -1,5 +1,6 @@
 #include "database/server/database_server.h"
 
+#include <algorithm>
 #include <cstdarg>
 
 #include "database/server/worker_program.h"
@@ -24,6 +25,15 @@ DatabaseServer::~DatabaseServer() {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (const auto& worker : std::exchange(released_, {})) worker->end_within(deadline);
     logproperties(&processes);
+}
+
+bool DatabaseServer::is_finishing() const {
+    return std::any_of(released_.begin(), released_.end(),
+                       [](const auto& worker) { return worker->is_working(); });
+}
+
+void DatabaseServer::log_dropped(size_t requests, const char* reason) const {
+    log(7002, (std::to_string(requests) + " unanswered").c_str(), reason, database_error::notConnected);
 }
 
 void DatabaseServer::trace(int level, const char* format, ...) const {

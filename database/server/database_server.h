@@ -40,6 +40,7 @@ public:
     void log(EventNumber<common_events, std::type_identity_t<Values>...> event, Values... values) const {
         logMessage(log_, event, values...);
     }
+    void log_dropped(size_t requests, const char* reason) const;
     bool is_verbose(int level) const { return GetAppVerboseLevel() >= level; }
     // For developers, from this debug level on.
     bool traces(int level) const { return options.debug() >= level; }
@@ -52,6 +53,7 @@ public:
         released_.insert(std::move(released));
     }
     void forget(const std::shared_ptr<WorkerProgram>& ended) { released_.erase(ended); }
+    bool is_finishing() const;  // one of these still works what it was asked
 
 private:
     TLogServerHandle log_;

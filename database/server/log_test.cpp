@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 
 #include "database/testing.h"
+#include "foundation/threads/process_end.h"
 #include "logging/testing.h"
 
 using testing::AnyOf;
@@ -128,6 +129,26 @@ TEST_F(LogOfWorkers, TellsHowOneCrashed) {
                 HasSubstr("05024 Process 'PROGRAM' terminated unexpectedly: signal 11 (Segmentation fault)"));
     EXPECT_THAT(all, HasSubstr("unexpected_terminated     = 1"));
     EXPECT_THAT(all, Not(AnyOf(HasSubstr("05023"), HasSubstr("05021"))));
+}
+
+TEST_F(LogOfWorkers, TellsWhatTheEndOfTheProcessDrops) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // the log has threads
+    set_option("client_stop_timeout", "1000000");
+    const auto life = [&] {
+        const int early = open(0);
+        DExecSQL(early, "1");
+        DCloseServer(early);
+        const int handle = open();
+        const ScriptedWorker worker = started_worker();
+        for (int i = 0; i < 3; ++i) DExecSQL(handle, "1");
+        DCloseServer(handle);
+        begin_process_end();
+        DStopTarnwickThread(0);
+        const std::string all = log();
+        return all.find("failed: 1 unanswered") != all.npos && all.find("failed: 3 unanswered") != all.npos;
+    };
+    EXPECT_EXIT(_exit(life() ? 0 : 1), testing::ExitedWithCode(0), "");
+    log();  // ends it in this process, too
 }
 
 TEST_F(LogOfWorkers, TellsOfNoCrashWhereNobodyLearnsHowProcessesEnd) {

@@ -427,6 +427,8 @@ void Session::close() {
     if (state_ == State::Open && workers_[0]->is_connected())
         for (const Waiting& waiting : waiting_)
             forward(*workers_[0], Packet(waiting.data.data(), waiting.data.size()));
+    else if (!waiting_.empty())
+        server_.log_dropped(waiting_.size(), "closed before the database was open");
     waiting_.clear();
     release_workers();
     server_.log(4524, application_name);

@@ -133,6 +133,7 @@ void WorkerProgram::release() {
 
 void WorkerProgram::stop() {
     server_.trace(3, "Terminate %s\n", name_.c_str());
+    if (is_working()) server_.log_dropped(unanswered().size(), (name_ + " was stopped").c_str());
     disconnect();
     if (process_) process_->wait_for_end(0);  // it may have, and nobody has read of it
     was_stopped_ = true;
@@ -201,7 +202,11 @@ void WorkerProgram::on_event(const CONN_EVENT& event) {
 
 void WorkerProgram::take(conn_queue* queue) {
     while (const RequestOwner next = connection_ ? next_request(queue) : nullptr) {
-        if (!session_) continue;
+        const Packet packet(next->req_data, size_t(next->req_length));
+        if (!session_) {
+            if (packet.request() != -1) forget_answered(packet);  // else it answers nothing
+            continue;
+        }
         statistics_.req_rcvd++;
         statistics_.data_rcvd += next->req_length;
         if (!conn_queue_is_empty(queue) && !rest_.is_running())  // a callback that polls may wait for it
@@ -209,7 +214,7 @@ void WorkerProgram::take(conn_queue* queue) {
                 const auto alive = shared_from_this();
                 take(queue);
             });
-        received(Packet(next->req_data, size_t(next->req_length)));
+        received(packet);
     }
     rest_.stop();
 }
@@ -273,16 +278,23 @@ void WorkerProgram::ask(int request, int message, const void* data, size_t size)
 void WorkerProgram::forget_answered(const Packet& reply) {
     const auto found = std::find_if(asked_.begin(), asked_.end(),
                                     [&](const Asked& asked) { return asked.request == reply.request(); });
-    if (found == asked_.end() || !is_last_reply(found->message, reply)) return;
+    if (found == asked_.end()) return;
+    const bool is_for_nobody = !session_ && found->message == MSG_EXECSQL;  // the rest of its rows
+    if (!is_for_nobody && !is_last_reply(found->message, reply)) return;
     asked_.erase(asked_.begin(), found + 1);
     works_since_ = Clock::now();
 }
 
 std::vector<int> WorkerProgram::unanswered() const {
     std::vector<int> requests;
-    for (const auto& [request, message] : asked_)
-        if (message != MSG_OPENDB && message != MSG_RECONNECT) requests.push_back(request);
+    for (const Asked& asked : asked_)
+        if (asked.is_of_session()) requests.push_back(asked.request);
     return requests;
+}
+
+bool WorkerProgram::is_working() const {
+    return connection_ && std::any_of(asked_.begin(), asked_.end(),
+                                      [](const Asked& asked) { return asked.is_of_session(); });
 }
 
 bool WorkerProgram::is_late(std::chrono::seconds limit) const {

@@ -41,6 +41,7 @@ public:
     void ask(int request, int message, const void* data, size_t size);
     // Of the session's requests, not of our own; in order.
     std::vector<int> unanswered() const;
+    bool is_working() const;                         // on one of these, also once released
     bool is_late(std::chrono::seconds limit) const;  // with the request that it works
 
     void release();
@@ -54,6 +55,7 @@ private:
     struct Asked {
         int request;
         int message;
+        bool is_of_session() const { return message != MSG_OPENDB && message != MSG_RECONNECT; }
     };
     using Clock = std::chrono::steady_clock;
 
