@@ -111,8 +111,9 @@ HandleOwner quorvane::find_handle(int number, int modes, int least_version) {
              number, unsigned(modes));
     } else if (least_version && handle->version() < least_version) {
         fail(*handle, database_error::DBLIncompatibleVersion,
-             "Incompatible server(%.8x) or client(%.8x) protocol versions, expected %.8x or above\n",
-             unsigned(handle->worker_version), unsigned(handle->server_version), unsigned(least_version));
+             "Incompatible server(%.8x) or client(%.8x) protocol versions, expected %.8x or above\n%s",
+             unsigned(handle->worker_version), unsigned(handle->server_version), unsigned(least_version),
+             handle->version() ? "" : "They are known from MSG_DBOPENED on");
     } else {
         return handle;
     }
