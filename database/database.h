@@ -53,7 +53,7 @@ struct DEvent {
     int nRequestID;    // -1: of no request
     int nProfileTime;  // milliseconds that the worker spent
     const char* szSQLCmd;
-    TKVList* pRecord;  // a row, a result, or {"dbmerror": text}; freed after the callback
+    TKVList* pRecord;  // a row, NULL as an empty text; a result; {"dbmerror": text}; freed after the callback
     DBRecords* pRecord2;
     CassRecords* cRecord;
     void* cqlResult;  // null
@@ -68,7 +68,7 @@ int DBIsNull(const DBRecords* batch, int row, int column);  // 1, 0, or -1 for n
 enum DatabaseMode : int {
     DB_SYNC_REMOTE = 1,
     DB_ASYNC = 2,              // asynchronous; in the thread once DInitTarnwickThread was called
-    DB_REMOTE_THEN_ASYNC = 4,  // connects synchronously, then as DB_ASYNC
+    DB_REMOTE_THEN_ASYNC = 4,  // remote: connects synchronously, then as DB_ASYNC; else as DB_SYNC_THREAD
     DB_SYNC_THREAD = 8,  // for synchronous requests; with DB_CONFIGURE, the database is open at the return
     DB_ASYNC_THREAD = 16,
 };
@@ -143,7 +143,8 @@ const char* dblib_get_version_info();
 // SELECT gives its rows, a RETURNING none; a binary column is selected alone.
 int DExecSQL(int handle, const char* statement);
 int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
-// "add_up first=1, second='two', sum=@out"; to PostgreSQL the order of the arguments counts, not their names.
+// "add_up first=1, second='two', sum=@out"; in PostgreSQL a function, and the order of the arguments counts,
+// not their names.
 int DExecProc(int handle, const char* call);
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
 int D3ExecProc(int handle, int request, const char* call);
@@ -178,7 +179,7 @@ struct FieldValues {
 };
 
 struct SyncQueryResult {
-    int status;  // -99 the end of the rows, -98 no rows, -97 failed, 1 success
+    int status;  // -99 the end of the rows, -98 no rows, -97 a row is missing, 1 success; else an error code
     int msgID;
     int numOfFields;
     char* errMsg;
@@ -191,10 +192,12 @@ struct SyncQueryResult {
 // Each waits for the end of its request, but not past end_deadline() in foundation/threads/process_end.h: 1,
 // -1 failed, -96 the worker or its database is lost, now or earlier, 0 an answer that can't be read. That
 // ends the connection, too, since what comes late would answer the next call. A request that finds its
-// database gone may give -1 first, with the status 8 (notConnected). Callbacks may run meanwhile, and
-// can't ask the same handle; but while a call in a callback waits, others do so, too, for some seconds. Who
-// asks often in one callback gives them a turn between two calls, with DPollTarnwickThread(0), or else
-// somebody takes the application for dead. `timeout` isn't used: the option tarnwick/db-request-timeout is.
+// database gone may give -1 first, with the status 8 (notConnected). Callbacks may run meanwhile, during
+// a call in a callback only after some seconds, and get -1 from the same handle: a main loop takes one of its
+// own, and callbacks store with DExecSQL. Who asks often in one callback, or in those of many rows, which
+// come with one poll, calls DPollTarnwickThread(0) in between, or else somebody takes the application for
+// dead. `timeout` isn't used: the option tarnwick/db-request-timeout is. Without it, these calls and
+// DOpenServerX wait for ever for a database that accepts and says nothing.
 int DSyncExecSQL(int handle, SyncQueryResult* result, int timeout, const char* statement);
 int DSyncExecProc(int handle, SyncQueryResult* result, int timeout, const char* call);
 int DSyncExecScript(int handle, SyncQueryResult* result, int timeout, const char* script,
@@ -222,7 +225,7 @@ void DSyncRelease(SyncQueryResult* result);
 //     const XKVListOwner columns(XKVListCreate());                 // the placeholders, in their order
 //     XKVListAddPair(columns.get(), XKVuPairInt("id", 4, 11));     // a number (4) of up to 11 characters
 //     XKVListAddPair(columns.get(), XKVuPairInt("name", 9, 255));  // a text (9); dates are 10
-//     DBindingData rows;
+//     DBindingData rows;                                           // what follows: after MSG_DBOPENED
 //     DOpenBindingEx(handle, "INSERT INTO people (id, name) VALUES (:id, :name)", columns.get(), 0, &rows);
 //     int binding = DGetBindID(event);                             // of MSG_CREATEDBIND
 //
