@@ -71,8 +71,7 @@ void ConfDispatch(int handle);
 // Where it is connected, and where to go when that is lost. The texts live until the connection is closed.
 int ConfGetFirstConnectionInfo(int handle, const char** host, const char** port);
 int ConfGetNextConnectionInfo(int handle, const char** host, const char** port);
-
-const char* ConfGetLoginName(int handle);  // our "app-name" as Kestrin has it; lives as long
+const char* ConfGetLoginName(int handle);  // our "app-name", in Kestrin's encoding
 
 // What the connected Kestrin says of itself. The texts and the version live as long as the connection.
 unsigned long ConfGetKestrinDBID(int handle, unsigned long* error);
@@ -86,14 +85,13 @@ const char* ConfGetLocaleVersion(int handle);
 // ---- Requests
 
 // Appends the objects that match the filter ("dbid", "name", "app_type"...) to the list; they are the
-// caller's. A failed call appends nothing. Of an object that this connection hadn't told of before, changes
-// that still wait are told no more: it has them already.
+// caller's. A failed call appends nothing.
 int ConfGetObjectInfo(int handle, int type, TKVList* filter, unsigned long* error, LIST* list);
 int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error);
-// Subscribes to the changes of all objects of a type; tenant 0: of every tenant. Those that this
-// connection makes are told by their answers alone. A change can be told after an object was read that has it
-// already. Made once more, it does no harm to texts and lists, but numbers come out wrong: whoever needs them
-// reads the object anew.
+// Subscribes to the changes of all objects of a type; tenant 0: of every tenant. Those that this connection
+// makes are told by their answers alone. A change can be told after an object was read that has it already,
+// or not at all. Made once more, it does no harm to texts and lists, but numbers come out wrong: whoever
+// needs them reads the object anew.
 int ConfRegisterObjectType(int handle, int type, unsigned long tenant, unsigned long* error);
 int ConfGetUpdatePackages(int handle, unsigned long* error, LIST* list);  // CfgUpdatePackageRecords
 

@@ -72,8 +72,8 @@ enum : int {
                                // (16384 bytes of it at most)
     CONN_EVENT_REQUEST = 4,    // data: the conn_queue with the messages that have arrived. Take all: the rest
                                // is told of with the next one only. Who works long on each looks at the
-                               // connection in between (CONN_POLL_LOOK), so that an ADDP peer sees him live
-    CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left, but not by a blocking client
+                               // connection in between (CONN_POLL_LOOK), or an ADDP peer takes him for dead
+    CONN_EVENT_OUTPUT_EMPTY = 5,   // all that was written has left. Not raised for blocking clients
     CONN_EVENT_HIGH_WATER = 7,     // size: bytes that wait; comes inside the write that crosses the mark
     CONN_EVENT_EXCEPTION = 8,      // data: PORT_ERROR_INFO; the application closes the connection
     CONN_EVENT_SEND_DONE = 9,      // not raised: a write copies its bytes
@@ -148,7 +148,7 @@ enum ConnStartMode : int {
     CONN_SINGLE_THREADED = 0,  // one thread uses the instance, and no lock costs it anything
     CONN_MULTI_THREADED = 1,   // any thread that joins it may use it
     CONN_JOIN = 2,             // the calling thread joins the multi-threaded instance in init_ex
-    CONN_NETWORK_THREAD = 4,   // the same, but a thread of the library does the network's work: no callbacks
+    CONN_NETWORK_THREAD = 4,   // as 1; a thread of the library does the network's work, but no callbacks
 };
 
 enum ConnProvider : int {
@@ -200,7 +200,7 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 // `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
-// Watches a descriptor (type 1) that the application reads and closes. Of a socket with protocol 1 or 2, the
+// Watches a descriptor (type 1) that the application reads and closes. With protocol 1 or 2, the
 // library does, and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so
 // with event 8, once all has been read; with the select provider, with event 3 and nothing to read.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
@@ -311,8 +311,8 @@ enum ConnPollMode : int {
     CONN_POLL_ALL = 0x790,    // what programs pass
 };
 
-// Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks:
-// within one, perhaps that one again. The first exception of theirs comes out at the end; the log names all.
+// Does what is due, waits for more up to `timeout` milliseconds (100 if negative), and calls the callbacks;
+// one that polls may be called within itself. Their first exception comes out at the end; the log names all.
 // Of several threads that poll, any hears of an event: who waits for an answer polls its connection.
 // A signal ends the wait, too, but not with a network thread.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.

@@ -231,7 +231,7 @@ int OLD_CONN_TIMER_PROC(_CONN_EVENT* event);
 
 // Above 0 when messages have come, -2 when the time ran out, -1 on failure. Take all that wait then: those
 // that are left aren't told of again. `mode` is that of ConnPoll, as CONN_POLL_ALL. A set needs the select
-// provider, and keeps only those that there was work for.
+// provider. Unless the time runs out, it keeps only those with news.
 int conn_multi_scan(fd_set* fd_mask, int timeout_msec, int mode);
 int conn_multi_scan_stv(fd_set* fd_mask, timeval* stop_time, int mode);
 // For one connection. A timer of the application ends these early, with 0, and so does what another thread

@@ -36,11 +36,10 @@ public:
 void add_transport(TKVList* server, xkv_list_tag* parameters);
 
 // Keeps a connection to one of two hubs: after a loss the other is tried at once, then both every second.
-// Each time a hub has confirmed this client, with a QVMSG_REGISTERED, it knows of no subscription: that is
-// when to subscribe, at the first one since OnLoss(): who subscribes to all messages also gets those of
-// others. A hub drops whoever sends a message of more than 16 MB, or is minutes behind: long work on each
-// message belongs on another thread. The pair runs in the connection-library instance of the thread that made
-// it.
+// A hub that has just confirmed this client, with a QVMSG_REGISTERED, knows of no subscription. Subscribe at
+// the first one, also after each OnLoss(): who subscribes to all messages gets those of others, too. A hub
+// drops whoever sends a message of more than 16 MB, or is minutes behind: long work on each message belongs
+// on another thread. The pair runs in the connection-library instance of the thread that made it.
 class QVServerPair {
 public:
     // `servers` as logCreateClusterEx makes it, each with the parameters of its section "transport", if there

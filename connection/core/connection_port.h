@@ -117,7 +117,7 @@ public:
     // Threads that know of the last answer from the peer, or have asked again since. None before the first.
     std::vector<std::thread::id> informed;
     bool inform(std::thread::id thread);  // false: it knew
-    struct {                             // see waiting_events.h
+    struct {                              // see waiting_events.h
         int events = 0;
         int follow_callback = 0;       // of these
         size_t memory = 0;             // of those that hold up input, in bytes

@@ -162,7 +162,7 @@ private:
     const bool networked_;
     std::thread network_thread_;
     std::thread::id network_thread_id_;
-    bool stopping_ = false;                        // the network thread
+    bool stopping_ = false;  // the network thread
     uint64_t news_ = 0;      // for the application's polls, so far: who has seen all may wait
     int most_calls_ = 1000;  // of one poll, with a network thread
 

@@ -8,7 +8,7 @@ namespace quorvane {
 request_ex* make_request(const void* data, size_t size, int socket);  // record and copied bytes in one block
 request_ex* adopt_request(unsigned char* data, size_t size, int socket);  // takes over a block from malloc
 
-void append(conn_queue& q, request* req);      // to a queue that no other thread knows
+void append(conn_queue& q, request* req);             // to a queue that no other thread knows
 const request* first_request(conn_queue* q, int fd);  // of this connection; null: none
 
 }  // namespace quorvane

@@ -31,7 +31,7 @@ public:
     int create_for_layer(const CONN_CREATE& info, CONN_EVENT_PROC proc, int milliseconds, CONN_HTIMER** out);
     void remove_for_layer(CONN_HTIMER*& timer);
 
-    // ---- those that the calling thread runs: the layers' in any poll, as they show that it lives ----
+    // ---- those that the calling thread runs; without `of_application`, the layers' alone ----
     bool run(bool of_application = true);  // that are due; false: none was
     int milliseconds_to_next(int most, bool of_application = true) const;
     void run_background();  // at least one, then as many as the time allows
