@@ -58,8 +58,7 @@ int ConfCompareObject(int type, void* object1, void* object2);
 
 // Builds the delta that leads from the first object to the second. 1 when they differ: the delta is the
 // caller's. An absent object differs too, but leaves the slot alone: set it to null first, and test both.
-// No delta says that a structure is gone, and the next one brings only a part of it. An empty list in
-// `deletedOptions` means all.
+// No delta says that a structure is gone. An empty list in `deletedOptions` means all.
 int ConfDiffObject(int object_type, void* object1, void* object2, void** delta_object);
 // Whether there is no difference. It touches neither, while the others sort their lists, whose order may
 // count.

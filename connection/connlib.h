@@ -317,8 +317,8 @@ enum ConnPollMode : int {
 // A signal ends the wait, too, but not with a network thread.
 // 0: something was done; 5: the time ran out; from 1000 on: don't go on, 1025 after ConnShutDown.
 extern "C" int ConnPoll(int mode, int timeout, int* nRequests);
-// For this connection alone, until the application has heard of it. Without a network thread, a server over
-// TLS accepts nobody so: the handshake is input of the new connection.
+// For this connection alone, until the application has heard of it, or of a timer. Without a network thread,
+// a server over TLS accepts nobody so: the handshake is input of the new connection.
 int ConnPollConnection(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);
 int _ConnPoll(CONN_HANDLE* handle, int mode, int timeout, int* nRequests);  // the same
 // For these descriptors alone, with the select provider only.

@@ -58,8 +58,8 @@ private:
     bool peer_speaks_ = false;  // has sent control packets
     int trace_mode_ = 0;        // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;         // number of the last poll
-    unsigned answered_ = 0;     // number of the peer's last poll that was
-    int64_t searched_ = 0;      // when the input that waits was, for another one
+    unsigned answered_ = 0;     // number of the peer's poll that was answered last
+    int64_t searched_ = 0;      // when waiting input was last searched for a poll
 
     std::optional<ReadMarks> marks_;  // once somebody has asked what the peer has read
     unsigned mark_ = 0;               // number of the last one
