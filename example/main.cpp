@@ -83,8 +83,8 @@ void g_print_version() {
 // The events of the libraries, on standard error while the log isn't open: standard output may be a report.
 int log_event(int id, va_list arguments) {
     if (is_log_open) return int(own_log.messageV(id, arguments));
-    const std::string line = quorvane::LogCatalogue::built_in().find(id)->format + '\n';
-    return std::vfprintf(stderr, line.c_str(), arguments);
+    const auto* event = quorvane::LogCatalogue::built_in().find(id);
+    return event ? std::vfprintf(stderr, (event->format + '\n').c_str(), arguments) : 0;
 }
 extern "C" int logMessageL(int id, ...) {
     va_list arguments;

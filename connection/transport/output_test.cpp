@@ -13,15 +13,15 @@ using namespace quorvane;
 static thread_local bool is_memory_full = false;
 
 // In place of the library's.
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     void* const block = is_memory_full ? nullptr : malloc(size);
     return block ? block : throw std::bad_alloc();
 }
-void operator delete(void* block) noexcept {
+[[gnu::noinline]] void operator delete(void* block) noexcept {
     free(block);
 }
-void operator delete(void* block, size_t) noexcept {
-    free(block);
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
+    operator delete(block);
 }
 
 namespace {
