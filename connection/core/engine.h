@@ -74,6 +74,7 @@ public:
     // ---- calling the application (callbacks.cpp) ----
     // Now, or when it may hear of it. `of_application`: it made the event itself.
     int deliver(ConnectionPort& port, CONN_EVENT event, bool of_application = false);
+    PORT_SCAN_ARGS* present_poll() const;
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application = false) const;
     void tell_of_messages(ConnectionPort& port);         // in its queue, with the next poll
     void forget(ConnectionPort& port);                   // what waits to be told of it

@@ -66,11 +66,17 @@ int ConnLib::deliver(ConnectionPort& port, CONN_EVENT event, bool of_application
     return CONN_SUCCESS;
 }
 
-bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
-    const auto mine = std::find_if(polls.rbegin(), polls.rend(), [](const PORT_SCAN_ARGS* each) {
+// The calling thread's innermost one. Null: it doesn't poll.
+PORT_SCAN_ARGS* ConnLib::present_poll() const {
+    const auto found = std::find_if(polls.rbegin(), polls.rend(), [](const PORT_SCAN_ARGS* each) {
         return each->thread == std::this_thread::get_id();
     });
-    if (mine != polls.rend() && (*mine)->calls_no_others && !(*mine)->hears_of(port.handle)) return true;
+    return found == polls.rend() ? nullptr : *found;
+}
+
+bool ConnLib::has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application) const {
+    const PORT_SCAN_ARGS* const mine = present_poll();
+    if (mine && mine->calls_no_others && !mine->hears_of(port.handle)) return true;
     if (!lock.multi_threaded()) return false;
     if (on_network_thread() || port.untold.goes_on) return true;
     if (event.event == CONN_EVENT_CLOSED && !event.data) return false;  // the caller closes it
@@ -116,12 +122,16 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     }
     const auto first_message = [&] { return first_request(port.input_queue(), port.handle); };
     const request* const first = event.event == CONN_EVENT_REQUEST ? first_message() : nullptr;
+    PORT_SCAN_ARGS* const poll = present_poll();
+    // The callback may close and open others, which hear of that at once.
+    const bool called_no_others = poll && std::exchange(poll->calls_no_others, false);
     bool has_returned;
     {
         const Unlocked gap(lock);
         note_exception(event, port);
         has_returned = call_application([&] { proc(&event); });
     }
+    if (poll) poll->calls_no_others = called_no_others;
     // It has thrown at one message, and goes on with the next.
     if (!has_returned && first && first_message() && first_message() != first) tell_of_messages(port);
     if (event.event != CONN_EVENT_HIGH_WATER) end_polls(&port, event.event);

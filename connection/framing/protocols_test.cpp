@@ -448,6 +448,26 @@ TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
     }
 }
 
+// Its callback does with others what it likes, as any other does.
+TEST_P(Protocols, AddpTellsOfALostPeerWhoThenClosesAndOpensOthers) {
+    const auto idle = peer_of_server(CONN_PROTO_TCP);
+    CONN_HANDLE* const other = accepted;
+    const auto lost = peer_of_server(CONN_PROTO_ADDP);
+    keep_alive("0.02");
+    CONN_HANDLE* opened = nullptr;
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_EXCEPTION) return;
+        ConnClose(other, 0);
+        EXPECT_TRUE(idle->at_end());
+        const auto to = Peer::listening();
+        EXPECT_EQ(connect(to->port(), CONN_ASYNC, &opened), CONN_SUCCESS);
+        EXPECT_THAT(heard[opened].events, ElementsAre(CONN_EVENT_OPENED));
+    };
+    for (Patience patience(30'000); !opened && !patience.is_over();)
+        ConnPollConnection(accepted, CONN_POLL_CONNECTION, 5, nullptr);
+    EXPECT_TRUE(opened);
+}
+
 TEST_P(Protocols, AddpSearchesSeldomForAPollHoweverOftenTheApplicationLooks) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
