@@ -261,7 +261,7 @@ int ConnectionPort::UpgradeSecurity(xkv_list_tag* params, int flags, const void*
     if (GetState() != PORT_STATE_CONNECTED) return CONN_ERROR_STATE;
     // Whoever can write to a clear connection could have these bytes taken for protected ones.
     if ((protocol_ && protocol_->held_input()) || messages_in_place) return CONN_ERROR_STATE;
-    if (untold.memory || first_request(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
+    if (untold.memory || conn_queue_holds(record.conn_input_queue, handle)) return CONN_ERROR_STATE;
 
     if (flags && data) {
         const _CBUFFER buffer{data, size};
@@ -341,7 +341,7 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         case CONNLIB_SET_REQUEST_HANDLER: {
             const int result = take("conn_request_handler_t", record.conn_request_handler);
             // Another thread may have read what came before it. The handler hears of that in the next poll.
-            if (record.conn_request_handler && first_request(record.conn_input_queue, handle))
+            if (record.conn_request_handler && conn_queue_holds(record.conn_input_queue, handle))
                 owner.tell_of_messages(*this);
             return result;
         }

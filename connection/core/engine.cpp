@@ -184,7 +184,7 @@ void ConnLib::find_news(PORT_SCAN_ARGS& scan) const {
         const Visit port = find(handle_of(fd));
         if (!port) return;
         const bool has_messages =
-            std::exchange(port->has_left_messages, false) && first_request(port->input_queue(), fd);
+            std::exchange(port->has_left_messages, false) && conn_queue_holds(port->input_queue(), fd);
         if (port->inform(scan.thread) || has_messages) scan.end_with(fd);
         scan.nRequests += has_messages;
     };

@@ -74,7 +74,6 @@ public:
     // ---- calling the application (callbacks.cpp) ----
     // Now, or when it may hear of it. `of_application`: it made the event itself.
     int deliver(ConnectionPort& port, CONN_EVENT event, bool of_application = false);
-    PORT_SCAN_ARGS* present_poll() const;
     bool has_to_wait(const ConnectionPort& port, const CONN_EVENT& event, bool of_application = false) const;
     void tell_of_messages(ConnectionPort& port);         // in its queue, with the next poll
     void forget(ConnectionPort& port);                   // what waits to be told of it
@@ -136,7 +135,9 @@ private:
     static void fail(ConnectionPort& port, int result, int error);
 
     // callbacks.cpp
+    PORT_SCAN_ARGS* present_poll() const;
     void call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages);
+    void tell_of_rest(ConnectionPort& port, const conn_queue& told);
     bool leaves_messages(ConnectionPort& port);
     bool tell(std::list<WaitingEvent> taken);
     void tell_what_waits(PORT_SCAN_ARGS& scan);

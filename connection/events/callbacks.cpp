@@ -94,6 +94,15 @@ void ConnLib::tell_of_messages(ConnectionPort& port) {
     if (untold.add(port, event, none, false)) wake_application();
 }
 
+// The callback has thrown at one message, and goes on with the next. Not if it has taken none, or put one
+// back for later. Who else adds to the queue tells of it himself.
+void ConnLib::tell_of_rest(ConnectionPort& port, const conn_queue& told) {
+    const conn_queue rest = ends_of(port.input_queue());
+    if (rest.q_head != told.q_head && rest.q_tail == told.q_tail &&
+        conn_queue_holds(port.input_queue(), port.handle))
+        tell_of_messages(port);
+}
+
 // Takes the messages over, as far as anybody wants them.
 void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages) {
     if (event.event == CONN_EVENT_OPENED) port.take_settings();
@@ -104,9 +113,11 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
     if (event.event == CONN_EVENT_CLOSED && !event.data) port.silence();
     const CONN_EVENT_PROC proc = port.event_proc;
     if (!proc) return;
+    conn_queue told{};
     if (event.event == CONN_EVENT_REQUEST && !event.data) {
         conn_append_queue(port.input_queue(), &messages);
-        if (conn_queue_is_empty(port.input_queue())) return;
+        told = ends_of(port.input_queue());
+        if (!told.q_head) return;
         if (leaves_messages(port)) return;
         event.data = port.input_queue();
     }
@@ -120,8 +131,6 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         if (lock.multi_threaded()) port.caller = std::this_thread::get_id();
         callback_waits.entered();
     }
-    const auto first_message = [&] { return first_request(port.input_queue(), port.handle); };
-    const request* const first = event.event == CONN_EVENT_REQUEST ? first_message() : nullptr;
     PORT_SCAN_ARGS* const poll = present_poll();
     // The callback may close and open others, which hear of that at once.
     const bool called_no_others = poll && std::exchange(poll->calls_no_others, false);
@@ -132,8 +141,7 @@ void ConnLib::call(ConnectionPort& port, CONN_EVENT& event, conn_queue& messages
         has_returned = call_application([&] { proc(&event); });
     }
     if (poll) poll->calls_no_others = called_no_others;
-    // It has thrown at one message, and goes on with the next.
-    if (!has_returned && first && first_message() && first_message() != first) tell_of_messages(port);
+    if (!has_returned && told.q_head) tell_of_rest(port, told);
     if (event.event != CONN_EVENT_HIGH_WATER) end_polls(&port, event.event);
     if (server) end_polls(&*server);
     if (event.event == CONN_EVENT_CLOSED) port.silence();

@@ -61,12 +61,18 @@ request_ex* quorvane::adopt_request(unsigned char* data, size_t size, int socket
     return req;
 }
 
-const request* quorvane::first_request(conn_queue* q, int fd) {
-    if (!q) return nullptr;
+bool quorvane::conn_queue_holds(conn_queue* q, int fd) {
+    if (!q) return false;
     std::lock_guard hold(queue_lock);
     for (const request* req = q->q_head; req; req = req->req_next)
-        if (req->req_socket == fd) return req;
-    return nullptr;
+        if (req->req_socket == fd) return true;
+    return false;
+}
+
+conn_queue quorvane::ends_of(const conn_queue* q) {
+    if (!q) return {};
+    std::lock_guard hold(queue_lock);
+    return *q;
 }
 
 int conn_queue_is_empty(conn_queue* q) {

@@ -426,6 +426,27 @@ TEST_P(Protocols, BringTheMessagesThatFollowOneAtWhichACallbackHasThrown) {
     EXPECT_THAT(taken, ElementsAre("bad", "good", "bad", "last"));
 }
 
+TEST_P(Protocols, LeaveTheMessagesThatACallbackPutsBackBeforeItThrows) {
+    static int calls;
+    calls = 0;
+    const auto on_event = [](CONN_EVENT* event) {
+        if (event->event != CONN_EVENT_REQUEST || ++calls > 50) return 0;
+        auto* queue = static_cast<conn_queue*>(const_cast<void*>(event->data));
+        conn_add_request_to_queue(queue, conn_get_request_from_queue(queue));
+        throw 1;
+    };
+    const CONN_CREATE how = info(0, CONN_PROTO_SIMPLE);
+    CONN_ADDRESS any;
+    ConnInitPortAddress(&any, 0);
+    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 5, &server), CONN_SUCCESS);
+    int port = 0;
+    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
+    const auto peer = Peer::connected(port);
+    peer->write(packet("one") + packet("two"));
+    EXPECT_THROW(poll_until([] { return false; }), int);
+    EXPECT_LE(calls, 2);
+}
+
 // Whoever looks, or polls for another connection alone, may be in the middle of something.
 TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
     const auto idle = peer_of_server(CONN_PROTO_TCP);
