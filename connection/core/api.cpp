@@ -79,9 +79,9 @@ int ConnCreateFile(const CONN_CREATE* info, CONN_EVENT_PROC proc, CONN_HANDLE**)
 int ConnWrite(CONN_HANDLE* handle, const void* data, unsigned long size, const CONN_ADDRESS* to) {
     if (!data) return conn_null_argument("data");
     return with_connection(handle, "Write", [&](ConnectionPort& port) {
-        port.inform(std::this_thread::get_id());  // its next poll is for the answer
         const _CBUFFER buffer{data, size};
         try {
+            port.inform(std::this_thread::get_id());  // its next poll is for the answer
             return port.Send(&buffer, 1, to);
         } catch (const std::bad_alloc&) {
             return int{CONN_ERROR_MEMORY};
