@@ -45,8 +45,10 @@ void note_exception(const CONN_EVENT& event, const ConnectionPort& port) {
     }
 }
 
-// Meanwhile the application, on another thread, has written more, or read what a wrapped descriptor had.
+// Meanwhile the peer has taken all, or the application, on another thread, has written more, or read what a
+// wrapped descriptor had.
 bool outdated(const CONN_EVENT& event, const ConnectionPort& port) {
+    if (event.event == CONN_EVENT_SEND_TIMEOUT) return port.transport().output_size() == 0;
     if (event.event == CONN_EVENT_OUTPUT_EMPTY) return port.transport().output_size() > 0;
     return event.event == CONN_EVENT_INPUT && !event.data && port.transport().GetTransport() == FDPort::FD &&
            _ConnScanSocket(port.transport().fd(), READABLE, 0, nullptr) != CONN_SUCCESS;

@@ -447,6 +447,26 @@ TEST_P(Protocols, LeaveTheMessagesThatACallbackPutsBackBeforeItThrows) {
     EXPECT_LE(calls, 2);
 }
 
+TEST_P(Protocols, DontComplainOfAPeerThatHasTakenAllMeanwhile) {
+    if (GetParam() != CONN_NETWORK_THREAD) return;  // where complaints wait behind what has arrived
+    conn_set_max_timeout(0);
+    const auto peer = peer_of_server();
+    conn_set_max_timeout(60);
+    const string data(20'000'000, 'x');
+    ASSERT_EQ(ConnWrite(accepted, data.data(), data.size(), nullptr), CONN_SUCCESS);
+    peer->write("x");
+    for (Patience patience(30'000); !has_read_all(accepted, *peer) && !patience.is_over();) {
+    }
+    size_t taken = 0;
+    for (Patience patience(30'000); taken < data.size() && !patience.is_over();) {
+        ConnIoCtl(accepted, PORT_CHECK_EXPIRATION, nullptr, 0);
+        taken += peer->read(100'000);
+    }
+    EXPECT_TRUE(poll_until([&] { return !heard[accepted].input.empty(); }));
+    poll_until([] { return false; }, 1);
+    EXPECT_THAT(heard[accepted].events, testing::Not(testing::Contains(CONN_EVENT_SEND_TIMEOUT)));
+}
+
 // Whoever looks, or polls for another connection alone, may be in the middle of something.
 TEST_P(Protocols, AddpTellsOfALostPeerOnlyWhoPollsForIt) {
     const auto idle = peer_of_server(CONN_PROTO_TCP);
