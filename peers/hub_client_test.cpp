@@ -149,6 +149,7 @@ TEST_F(HubClient, ShowsThatItLivesWhileItWorksLong) {
     EXPECT_THROW(poll_until([] { return false; }), std::invalid_argument);
     EXPECT_EQ(heard.size(), 1 + count);
     EXPECT_TRUE(is_heard);
+    qvCloseServer(handle);
 }
 
 class HubClientModes : public testing::TestWithParam<ConnStartMode> {
