@@ -200,9 +200,9 @@ int ConnConnect(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRES
 // `backlog`: how many clients may wait to be accepted; 0: 5. One beyond that connects a second late, or more.
 int ConnCreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const CONN_ADDRESS* local, int backlog,
                      CONN_HANDLE** out);
-// Watches a descriptor (type 1) that the application reads and closes. With protocol 1 or 2, the
-// library does, and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so
-// with event 8, once all has been read; with the select provider, with event 3 and nothing to read.
+// Watches a descriptor (type 1) that the application reads and closes. With protocol 1 or 2, the library
+// does, and conn_set_protocol in event 0 gives it a framing. A pipe whose writers have left says so with
+// event 8, once all has been read; with the select provider, with event 3 and nothing to read.
 int ConnCreateConnection(const CONN_CREATE* info, CONN_EVENT_PROC proc, int fd, int type, int flags,
                          CONN_HANDLE** out);
 

@@ -147,8 +147,12 @@ void Loop::close() {
 }
 
 void Loop::poll(int milliseconds) {
+    const struct Deeper {
+        int& depth;
+        explicit Deeper(int& depth) : depth(++depth) {}
+        ~Deeper() { --depth; }  // also when the memory is full, and the application goes on
+    } here(depth_);
     keep_exceptions([&] {
-        ++depth_;
         // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
         if (depth_ == 1 && has_work()) milliseconds = 0;
         if (!wake_handle_)  // and so nothing that would end a long wait
@@ -156,7 +160,6 @@ void Loop::poll(int milliseconds) {
         else if (ConnPoll(CONN_POLL_ALL, milliseconds, nullptr) == CONN_ERROR_INIT)
             wake_handle_ = nullptr;  // another thread has ended the instance
         if (depth_ == 1) do_posted();
-        --depth_;
     });
     throw_kept();
 }

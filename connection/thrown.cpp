@@ -63,9 +63,11 @@ void throw_kept() {
 }
 
 void keep_exceptions(const std::function<void()>& call) {
-    const bool before = std::exchange(thrown.is_kept, true);
+    const struct Kept {
+        const bool before = std::exchange(thrown.is_kept, true);
+        ~Kept() { thrown.is_kept = before; }  // also when the memory is full
+    } here;
     call();
-    thrown.is_kept = before;
 }
 
 }  // namespace quorvane

@@ -411,13 +411,7 @@ TEST_P(Protocols, BringTheMessagesThatFollowOneAtWhichACallbackHasThrown) {
         }
         return 0;
     };
-    const CONN_CREATE how = info(0, CONN_PROTO_SIMPLE);
-    CONN_ADDRESS any;
-    ConnInitPortAddress(&any, 0);
-    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 5, &server), CONN_SUCCESS);
-    int port = 0;
-    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
-    const auto peer = Peer::connected(port);
+    const auto peer = Peer::connected(serve(CONN_PROTO_SIMPLE, on_event));
     peer->write(packet("bad") + packet("good") + packet("bad") + packet("last"));
     for (Patience patience(10'000); taken.size() < 4 && !patience.is_over();) try {
             ConnPoll(CONN_POLL_ALL, 5, nullptr);
@@ -435,13 +429,7 @@ TEST_P(Protocols, LeaveTheMessagesThatACallbackPutsBackBeforeItThrows) {
         conn_add_request_to_queue(queue, conn_get_request_from_queue(queue));
         throw 1;
     };
-    const CONN_CREATE how = info(0, CONN_PROTO_SIMPLE);
-    CONN_ADDRESS any;
-    ConnInitPortAddress(&any, 0);
-    ASSERT_EQ(ConnCreateServer(&how, on_event, &any, 5, &server), CONN_SUCCESS);
-    int port = 0;
-    ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port);
-    const auto peer = Peer::connected(port);
+    const auto peer = Peer::connected(serve(CONN_PROTO_SIMPLE, on_event));
     peer->write(packet("one") + packet("two"));
     EXPECT_THROW(poll_until([] { return false; }), int);
     EXPECT_LE(calls, 2);

@@ -136,11 +136,11 @@ protected:
         return info;
     }
     // A server, and the port that it got.
-    int serve(int protocol = CONN_PROTO_TCP) {
+    int serve(int protocol = CONN_PROTO_TCP, CONN_EVENT_PROC proc = on_event) {
         const CONN_CREATE how = info(0, protocol);
         CONN_ADDRESS any;
         ConnInitPortAddress(&any, 0);
-        EXPECT_EQ(ConnCreateServer(&how, on_event, &any, 100, &server), CONN_SUCCESS);
+        EXPECT_EQ(ConnCreateServer(&how, proc, &any, 100, &server), CONN_SUCCESS);
         int port = 0;
         EXPECT_EQ(ConnIoCtl(server, PORT_GET_SOCKPORT, &port, sizeof port), CONN_SUCCESS);
         return port;
