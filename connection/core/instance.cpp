@@ -1,4 +1,6 @@
 // Starting an instance, finding the current one, and ending it.
+#include <unistd.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -19,16 +21,17 @@ void bind(ConnLib* lib) {
 }
 
 struct LeavingThread {
-    bool bound = false;
+    pid_t process = 0;
+    // The main thread's static objects come after this one, and may still poll; those of a forked child may not.
     ~LeavingThread() {
-        if (thread_instance) bind(nullptr);
+        if (thread_instance && process != gettid()) bind(nullptr);
     }
 };
 thread_local LeavingThread leaving_thread;
 
 // Until ConnCleanup, or the thread's end.
 void join(ConnLib* lib) {
-    leaving_thread.bound = true;
+    leaving_thread.process = getpid();
     bind(lib);
 }
 
