@@ -190,7 +190,7 @@ int ConnLib::CreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const C
         result = ConnInitHostPortAddress(&named, address, local->addr.addr_ex.port);
         if (result == CONN_SUCCESS) {
             Unlocked gap(lock);
-            result = ConnAddressGetSockAddrEx(&named, &binding, RES_V4MAPPED);
+            result = ConnAddressGetSockAddrEx(&named, &binding, preferred_version(info));
         }
         if (result >= CONN_ERROR_INIT)
             return conn_traced("ConnAddressGetSockAddrEx(temp, temp+1, RES_V4MAPPED)", result);
@@ -208,7 +208,7 @@ int ConnLib::CreateServer(const CONN_CREATE* info, CONN_EVENT_PROC proc, const C
     CONN_ADDRESS at;
     {
         Unlocked gap(lock);
-        result = ConnAddressGetSockAddrEx(local, &at, RES_V4MAPPED);
+        result = ConnAddressGetSockAddrEx(local, &at, preferred_version(info));
     }
     if (result >= CONN_ERROR_INIT)
         return conn_traced("_ConnAddressGetSockAddrEx(local,saddr,addrsize,RES_V4MAPPED)", result);
