@@ -395,10 +395,12 @@ unsigned ConnADDPProtocol::unread_poll() const {
     const ssize_t size = recv(fd, input.data(), input.size(), MSG_PEEK | MSG_DONTWAIT);
     input.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
     if (!connection().reads_from_system()) {  // over TLS, hardly anything else makes so short a record
+        if (!peer_speaks_) return 0;
         const auto comes = [&](char length) {
             return input.find({'\x17', 3, 3, 0, length}) != std::string::npos;
         };
-        const bool is_there = comes(control_packet_size + 17) || comes(control_packet_size + 24);  // 1.3, 1.2
+        const bool is_there = comes(control_packet_size + 17) ||                                          // 1.3
+                              comes(control_packet_size + 16) || comes(control_packet_size + 24);  // 1.2
         return is_there ? answered_ + 1 : 0;
     }
     unsigned last = 0;
