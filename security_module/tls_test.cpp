@@ -429,7 +429,7 @@ TEST_P(Tls, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     for (const char* version : {"-tls1_3", "-tls1_2"}) {
         SCOPED_TRACE(version);
         accepted = nullptr;
-        Program peer("openssl s_client -quiet -connect 127.0.0.1:" + port + ' ' + version, "\0\0\0\4work"s);
+        Program peer("openssl s_client -quiet -connect 127.0.0.1:" + port + ' ' + version, "p2I\0\0\0\0\0\0\4work"s);
         react = [&](CONN_EVENT& event) {
             if (event.event != CONN_EVENT_REQUEST) return;
             peer.tell("p2P\0\0\1"s);
@@ -542,6 +542,16 @@ TEST_P(Tls, APeerMayGoOnWhileTheLastOutputLeaves) {
     EXPECT_EQ(ConnWrite(client, much.data(), 100'000, nullptr), CONN_SUCCESS);
     ASSERT_TRUE(poll_until([&] { return heard[client].failure.perr != 0; }));
     EXPECT_EQ(heard[client].input.size(), much.size());
+}
+
+// An answer to him costs as much as one to somebody who waits, and who would then give up, too.
+TEST_P(Tls, WhoHasGivenUpGetsNoAnswer) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which may read before he has
+    use("tls=1;certificate=server.pem;certificate-key=server.key");
+    const auto peer = Peer::connected(serve());
+    peer->write("\x16\x3\x1\0\x4\x1\0\0\0"s);  // a greeting
+    shutdown(peer->fd(), SHUT_WR);
+    EXPECT_TRUE(poll_until([&] { return peer->at_end(); }));
 }
 
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {

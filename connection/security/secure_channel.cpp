@@ -1,5 +1,6 @@
 #include "connection/security/secure_channel.h"
 
+#include <poll.h>
 #include <strings.h>
 #include <sys/socket.h>
 
@@ -17,6 +18,11 @@
 #include "foundation/threads/seldom.h"
 
 namespace quorvane {
+
+static bool has_left(int peer) {
+    pollfd look = {peer, POLLRDHUP, 0};
+    return poll(&look, 1, 0) > 0;
+}
 
 std::unique_ptr<ConnPort> make_secure_channel(xkv_list_tag* properties) {
     return std::make_unique<ConnSecureChannel>(std::make_shared<SecuritySettings>(properties));
@@ -283,6 +289,9 @@ int ConnSecureChannel::protect(const void* bytes, size_t size) {
 
 int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
     if (!channel_) return CONN_ERROR_NO_SECURITY_MODULE;
+    // Who has given up while it waited for its turn would only make the others give up, too.
+    if (handshake() == Handshake::as_server && !std::exchange(is_heard_, true) && has_left(GetPortHandle()))
+        return RaiseException(CONN_ERROR_RECV, 0, nullptr);
     take_input();  // the rest of what a callback waits in the middle of
     input_ = {static_cast<const char*>(data), size};
     return take_input();

@@ -66,6 +66,7 @@ private:
     Channel channel_;  // null until the connection needs it
     Channel parent_;   // of an accepted connection: the server's
     bool upgrade_ = false;
+    bool is_heard_ = false;  // something has come from the peer
     std::unique_ptr<CertificateCopies> established_;  // has yet to be told, before the input
     std::vector<uint8_t> first_data_;
     std::string_view input_;  // protected, as far as the module hasn't had it
