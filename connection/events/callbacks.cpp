@@ -215,7 +215,7 @@ bool ConnLib::tell(std::list<WaitingEvent> taken) {
     return true;
 }
 
-// What has come by now, for as long as a turn lasts: then timers get theirs. Messages that are left for the
+// What has come by now. When that takes longer than a turn, timers that are due get theirs. Messages that are left for the
 // caller come first: what follows may end their connection.
 void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan) {
     untold.go_on_inside(scan);
@@ -223,7 +223,8 @@ void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan) {
     size_t most = untold.size();
     if (networked_ && most_calls_ >= 1) most = std::min(most, static_cast<size_t>(most_calls_));
     const int64_t end = g_clock64() + turn;
-    while (most-- && !leaving_ && !scan.nRequests && g_clock64() <= end && tell(untold.take(scan))) {
+    const auto has_time = [&] { return g_clock64() <= end || timers.milliseconds_to_next(1) > 0; };
+    while (most-- && !leaving_ && !scan.nRequests && has_time() && tell(untold.take(scan))) {
         scan.did_something();
         ++news_;  // there may be more
     }
