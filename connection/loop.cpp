@@ -152,6 +152,7 @@ void Loop::poll(int milliseconds) {
         explicit Deeper(int& depth) : depth(++depth) {}
         ~Deeper() { --depth; }  // also when the memory is full, and the application goes on
     } here(depth_);
+    if (has_kept()) milliseconds = 0;
     keep_exceptions([&] {
         // The wake-up for what waits may have ended a wait elsewhere, such as one for an answer of Kestrin.
         if (depth_ == 1 && has_work()) milliseconds = 0;

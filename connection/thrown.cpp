@@ -58,8 +58,12 @@ bool call_application(const std::function<void()>& callback) {
     return has_returned;
 }
 
+bool has_kept() {
+    return thrown.first && !thrown.is_kept;
+}
+
 void throw_kept() {
-    if (thrown.first && !thrown.is_kept) std::rethrow_exception(std::exchange(thrown.first, nullptr));
+    if (has_kept()) std::rethrow_exception(std::exchange(thrown.first, nullptr));
 }
 
 void keep_exceptions(const std::function<void()>& call) {

@@ -10,6 +10,7 @@ namespace quorvane {
 // The way into every callback of the application. False: it has thrown.
 bool call_application(const std::function<void()>& callback);
 
+bool has_kept();    // what the poll that begins will throw, and so shouldn't wait
 void throw_kept();  // at the end of a poll
 
 // For a call that isn't a poll to the application, but polls: nothing comes out of these.

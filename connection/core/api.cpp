@@ -35,6 +35,7 @@ int with_connection(CONN_HANDLE* handle, const char* call, F ask) {
 }
 
 int poll(PORT_SCAN_ARGS& scan, int* nRequests) {
+    if (has_kept()) scan.timeout = 0;
     const int result = with_instance([&](ConnLib& lib) { return lib.Poll(scan); });
     if (nRequests) *nRequests = scan.nRequests;
     throw_kept();
