@@ -199,7 +199,7 @@ int TKVListUnlinkPair(TKVList* list, TKVPair* pair) {
 
 int TKVListDeletePair(TKVList* list, const char* key) {
     TKVList deleted = {};  // freed at the end, since `key` may be the key of one of them
-    for (TKVPair *pair = list->list, *next; pair; pair = next) {
+    for (TKVPair *pair = list ? list->list : nullptr, *next; pair; pair = next) {
         next = pair->kv_next;
         if (tstrsafecmp(pair->key, key) != 0) continue;
         TKVListUnlinkPair(list, pair);

@@ -91,6 +91,7 @@ TEST(KVList, RemovesUpdatesAndMerges) {
     EXPECT_EQ(keys(list.get()), "b2 c4 a9 ");
     EXPECT_EQ(TKVListDeletePair(list.get(), list->tail->key), 1);
     EXPECT_EQ(TKVListDeletePair(list.get(), "a"), 0);
+    EXPECT_EQ(TKVListDeletePair(nullptr, "a"), 0);
     TKVListAddInt(list.get(), "d", 5);
     EXPECT_EQ(keys(list.get()), "b2 c4 d5 ");
 
