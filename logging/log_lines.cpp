@@ -81,8 +81,7 @@ void append_hexadecimal(std::string& text, const TLogMessage& record) {
 bool LogDay::is_over(const TLogMessage& next, bool utc) {
     constexpr time_t quarter = 15 * 60;  // at which midnight comes in all time zones
     const time_t time = log_time(next);
-    if (time < next_look_) return false;
-    next_look_ = time - time % quarter + quarter;
+    if (std::exchange(quarter_, time / quarter) == time / quarter) return false;
     tm parts{};
     utc ? g_gmtime(&time, &parts) : g_localtime(&time, &parts);
     const int before = std::exchange(day_, parts.tm_yday);

@@ -23,8 +23,8 @@ public:
     bool is_over(const TLogMessage& next, bool utc);  // then the next record begins another
 
 private:
-    int day_ = -1;  // of the year; -1: there was no record yet
-    time_t next_look_ = 0;
+    int day_ = -1;        // of the year; -1: there was no record yet
+    time_t quarter_ = 0;  // of an hour, since 1970
 };
 
 }  // namespace quorvane

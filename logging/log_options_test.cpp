@@ -91,7 +91,8 @@ TEST(LogLines, ShortAndFull) {
     full.full_format = full.iso_time = true;
     EXPECT_EQ(lines(log_record(), full),
               "2024-03-01T10:15:30.123 standard host1 hub VTRX-42-05060 Application started\n");
-    EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC3\xA4")), "10:15:30.123 standard 05060 a b c \xC3\xA4\n");
+    EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC2\x9B\xC3\xA4")),
+              "10:15:30.123 standard 05060 a b c   \xC3\xA4\n");
 }
 
 // Any client can send such records.
@@ -111,14 +112,15 @@ TEST(LogLines, AnotherDayBeginsWithItsDate) {
     options.utc = true;
     TLogMessage record = log_record("a");
     std::string text;
-    for (const int hours : {0, 13, 1, 0, 24}) {
+    for (const int hours : {0, 13, 1, 0, 24, -72, 24}) {
         record.timeGenerated += hours * 3600;
         append_log_lines(text, record, options, day.is_over(record, true));
     }
     EXPECT_EQ(text,
               "10:15:30.123 standard 05060 a\n23:15:30.123 standard 05060 a\n"
               "2024-03-02T00:15:30.123 standard 05060 a\n00:15:30.123 standard 05060 a\n"
-              "2024-03-03T00:15:30.123 standard 05060 a\n");
+              "2024-03-03T00:15:30.123 standard 05060 a\n"
+              "2024-02-29T00:15:30.123 standard 05060 a\n2024-03-01T00:15:30.123 standard 05060 a\n");
 }
 
 TEST(LogLines, AttachedDataFollows) {
