@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <thread>
 #include <vector>
 
 #include "foundation/files/clock.h"
@@ -113,15 +114,18 @@ bool LogFile::segment_is_full(const TLogMessage& next, size_t next_size) const {
 // The present segment is closed only when there is another: a process out of descriptors wouldn't get one.
 bool LogFile::open_segment() {
     if (make_folder_of(path_) != 0) return false;
-    g_ltime_t now = g_ltime(nullptr);
-    const time_t opened = now / 1000;
+    g_ltime_t now;
     std::string name;
     int segment;
-    do {
-        name = path_ + segment_suffix(now++);
+    for (;;) {
+        now = g_ltime(nullptr);
+        name = path_ + segment_suffix(now);
         segment = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0640);
-    } while (segment < 0 && errno == EEXIST);
-    if (segment < 0) return false;
+        if (segment >= 0) break;
+        if (errno != EEXIST) return false;
+        // Names that run ahead of the clock make the newest segments look like the oldest.
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     expire_segments(name);  // first: the disk may be full of them
 
     std::string header = options_.segment_header;
@@ -142,7 +146,7 @@ bool LogFile::open_segment() {
     segment_ = segment;
     segment_path_ = name;
     size_ = header_size_ = header.size();
-    opened_ = opened;
+    opened_ = now / 1000;
     return true;
 }
 

@@ -111,13 +111,14 @@ TEST(LogFile, SegmentsEndAtTheirSizeOrHoursAndExpire) {
     options.expire_files = 3;
     options.segment_header = "head";
     LogFile file(folder.path + "hub", options);
-    const std::string text(200, 'a');  // four to a segment
-    for (int i = 0; i < 40; i++) log(file, log_record(text.c_str()));
+    const auto text = [](int number) { return std::string(200, static_cast<char>('0' + number)); };
+    for (int i = 0; i < 40; i++) log(file, log_record(text(i).c_str()));  // four to a segment
     ASSERT_EQ(folder.files().size(), 3u + 3) << testing::PrintToString(folder.files());
     for (const std::string& name : folder.files())
         if (name > "hub.2021" && name < "hub2") {
             EXPECT_EQ(std::filesystem::file_size(folder.path + name), 6 + 4 * (28 + 200 + 1)) << name;
         }
+    EXPECT_NE(folder.text().find(text(40 - 3 * 4)), std::string::npos) << "the newest stay";
 
     options.segment_size = 0;
     options.segment_hours = 2;
