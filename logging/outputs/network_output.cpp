@@ -20,9 +20,8 @@ using std::chrono::steady_clock;
 // when another hub has got them.
 constexpr size_t most_unread = 256 << 10;
 constexpr uint64_t most_on_disk = 1 << 30;  // bytes
-// When the log ends: for the files, and before that for a hub that is just being tried.
+// When the log ends: for the files. A hub that is there, or may be, has what comes before.
 constexpr auto time_to_spool = std::chrono::milliseconds(500);
-constexpr auto time_to_connect = std::chrono::milliseconds(500);
 constexpr int tick_time = 1000;  // milliseconds
 constexpr int soon = 10;         // milliseconds
 // At the next hub, for subscribers to come there, too: after a loss they try each second. What waits
@@ -38,8 +37,9 @@ std::string spool_name(std::string application, const TLogOptions& options) {
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
 }
 
-std::shared_ptr<const TLogCluster> copy_of(const TLogCluster* hubs) {
-    return {TKVListDup(hubs), TKVListFree};
+std::string text_of(const TLogCluster* hubs) {
+    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs), free);
+    return text.get();
 }
 }  // namespace
 
@@ -53,7 +53,7 @@ NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* 
       files_(spool_name(application, options)),
       spool_(files_->name()),
       loop_("log network") {
-    loop_.post([this, hubs = copy_of(hubs), begin] {
+    loop_.post([this, hubs = text_of(hubs), begin] {
         if (begin.valid()) begin.wait();
         sends_records = true;
         prepare_folder_of(spool_);
@@ -83,7 +83,7 @@ void NetworkOutput::write(const TLogMessage& record, std::string_view packed) {
 }
 
 void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hubs) {
-    loop_.post([this, spool = spool_name(application_, options), hubs = copy_of(hubs)] {
+    loop_.post([this, spool = spool_name(application_, options), hubs = text_of(hubs)] {
         if (!files_) return;
         if (std::exchange(spool_, spool) != spool) {
             prepare_folder_of(spool_);
@@ -95,8 +95,11 @@ void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hub
 
 void NetworkOutput::end() {
     // The time also runs while a former one still has its own.
-    loop_.post([this, now = steady_clock::now(), send_until = end_deadline() - time_to_spool] {
-        if (!std::exchange(is_ending_, true)) connect_until_ = now + time_to_connect;
+    loop_.post([this, send_until = end_deadline() - time_to_spool] {
+        if (!std::exchange(is_ending_, true) && has_records() && !may_answer()) {
+            spool();    // first, as the look-up of its name may take all the time
+            connect();  // it may be back by now
+        }
         send_until_ = std::min(send_until_, send_until);
         work();
     });
@@ -104,19 +107,19 @@ void NetworkOutput::end() {
 
 // ---- sending ----------------------------------------------------------------------------------------------
 
-void NetworkOutput::follow(std::shared_ptr<const TLogCluster> hubs) {
-    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs.get()), free);
-    if (hubs_ == text.get()) return;
-    hubs_ = text.get();
-    next_hubs_ = std::move(hubs);
+void NetworkOutput::follow(const std::string& hubs) {
+    if (std::exchange(hubs_, hubs) == hubs) return;
     if (!hub_) return connect();
+    has_new_hubs_ = true;
     send_until_ = std::min(send_until_, steady_clock::now());
     work();
 }
 
 void NetworkOutput::connect() {
     hub_.reset();
-    hub_ = std::make_unique<QVServerPair>(std::exchange(next_hubs_, nullptr).get(), this, retry_time_);
+    const KVListOwner hubs(TKVListFromString(hubs_.c_str()));
+    hub_ = std::make_unique<QVServerPair>(hubs.get(), this, retry_time_);
+    has_new_hubs_ = false;
     send_until_ = steady_clock::time_point::max();
 }
 
@@ -144,15 +147,22 @@ void NetworkOutput::work() {
     if (sent_ == block_.size() && (block_file_ || is_ending_)) hub_->unsent_messages(true);
     if (can_spool_ && (waiting_.size() >= WaitingRecords::many || !newest_.empty())) spool();
 
-    const bool is_done = block_.empty() && files_->list().empty() && newest_.empty() && waiting_.size() == 0;
-    const bool may_answer = hub_->is_registered() || (hub_->is_connecting() && now < connect_until_);
-    const bool may_leave = !may_answer || now >= send_until_;
+    const bool is_done = !has_records();
+    const bool may_leave = !may_answer() || now >= send_until_;
     if (is_ending_ && (is_done || may_leave))
         finish();
-    else if (next_hubs_ && may_leave)
+    else if (has_new_hubs_ && may_leave)
         connect();
-    else if (!soon_.is_running() && (is_ending_ || next_hubs_ || (!is_done && hub_->is_registered())))
+    else if (!soon_.is_running() && (is_ending_ || has_new_hubs_ || (!is_done && hub_->is_registered())))
         soon_ = loop_.after(is_full() && hub_reads ? 1 : soon, [this] { work(); });
+}
+
+bool NetworkOutput::has_records() const {
+    return !block_.empty() || !files_->list().empty() || !newest_.empty() || waiting_.size() > 0;
+}
+
+bool NetworkOutput::may_answer() const {
+    return hub_->is_registered() || hub_->is_connecting();
 }
 
 bool NetworkOutput::is_full() const {

@@ -33,14 +33,16 @@ private:
     WaitingRecords waiting_;
 
     // What follows belongs to the thread.
-    void follow(std::shared_ptr<const TLogCluster> hubs);
+    void follow(const std::string& hubs);
     void connect();
     void use_folder();
     bool move_files();
     void OnMessage(_TQVMessage* form) override;
     void OnLoss(size_t unsent) override;  // those are sent again
-    void work();           // sends what the hub takes, and moves to disk what is too much for memory
-    bool is_full() const;  // the hub has to read first
+    void work();  // sends what the hub takes, and moves to disk what is too much for memory
+    bool has_records() const;
+    bool may_answer() const;  // the hub is there, or being tried
+    bool is_full() const;     // the hub has to read first
     bool send_next();
     void see_what_left(size_t unsent);  // so many records that were sent last haven't been read
     bool take_block();
@@ -54,8 +56,8 @@ private:
 
     const std::string application_;
     const int retry_time_;
-    std::string hubs_;                              // as text
-    std::shared_ptr<const TLogCluster> next_hubs_;  // once the present one has read what it got
+    std::string hubs_;           // as text
+    bool has_new_hubs_ = false;  // hub_ isn't one of them, and has still to read what it got
     std::unique_ptr<QVServerPair> hub_;
 
     // From the oldest record to the newest: block_, files_, newest_, waiting_.
@@ -76,7 +78,6 @@ private:
     bool had_hub_ = false;
     std::chrono::steady_clock::time_point send_from_{};
     std::chrono::steady_clock::time_point send_until_ = std::chrono::steady_clock::time_point::max();
-    std::chrono::steady_clock::time_point connect_until_{};  // when the log ends
     Timer tick_;
     Timer look_;  // for the files of others
     Timer soon_;

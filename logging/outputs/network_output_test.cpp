@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "foundation/containers/spool_file.h"
+#include "foundation/threads/process_end.h"
 #include "logging/log_server.h"
 #include "logging/testing.h"
 #include "peers/hub_message.h"
@@ -132,18 +133,30 @@ TEST_F(NetworkRecords, ThatComeWhileOthersAreWrittenToDiskShareFiles) {
 }
 
 TEST_F(NetworkRecords, OfAShortJobReachTheHubAndNotTheDisk) {
-    StandInHub hub;
-    const auto job = [&] {
-        auto log = output(hub.port());
-        write(*log, 1, 1);
-        log->end();
-        hub.admit();
-        while (!hub.read().empty()) {
+    const TestFolder told;
+    CGLogServer events;
+    configure(events, "(\"log\"=(\"standard\"=\"" + told.path + "a\"))", nobody);
+    program_log = &events;
+    for (const bool is_back : {false, true}) {  // only just: the next try would come much later
+        auto hub = std::make_unique<StandInHub>();
+        const int port = hub->port();
+        if (is_back) hub = nullptr;
+        NetworkOutput log("a/b", hub_at(port).get(), options);
+        write(log, 1, 1);
+        if (is_back) {
+            EXPECT_TRUE(wait_until([&] { return told.text().find(" 04502 ") != std::string::npos; }));
+            hub = std::make_unique<StandInHub>(port);
         }
-        log = nullptr;
-        return folder.files().empty();
-    };
-    EXPECT_TRUE(job() || job()) << "the machine may stand still for the half second that a connection has";
+        put_off_end(std::chrono::steady_clock::now() + std::chrono::hours(1));  // the machine may be slow
+        log.end();
+        EXPECT_TRUE(hub->admit());
+        expect(*hub, 1, 1);
+        hub->say_that_all_is_read();
+        EXPECT_TRUE(wait_until([&] { return log.has_ended(); }));
+        EXPECT_EQ(folder.files().size(), 0u);
+        put_off_end({});
+    }
+    program_log = nullptr;
 }
 
 TEST_F(NetworkRecords, OfSeveralProcessesAreSentByTheOneThatStays) {
