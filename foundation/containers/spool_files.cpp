@@ -10,12 +10,11 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
-#include <filesystem>
 #include <map>
 #include <set>
-#include <system_error>
 
 #include "foundation/containers/spool_file.h"
+#include "foundation/files/files.h"
 #include "foundation/text/uuid.h"
 
 namespace quorvane {
@@ -34,10 +33,6 @@ bool is_of_another_user(const std::string& path) {
     return lstat(path.c_str(), &status) == 0 && status.st_uid != geteuid();
 }
 
-std::string folder_of(const std::string& name) {
-    return name.substr(0, name.rfind('/') + 1);
-}
-
 // By another user's lock that can't be opened, or that he may just have put there: in a folder like /tmp,
 // where everybody deletes only his own files, it stays for as long as he likes.
 bool is_blocked(const std::string& name) {
@@ -45,7 +40,8 @@ bool is_blocked(const std::string& name) {
     struct stat folder;
     return is_of_another_user(lock) &&
            (eaccess(lock.c_str(), R_OK | W_OK) != 0 ||
-            (stat((folder_of(name) + '.').c_str(), &folder) == 0 && folder.st_mode & S_ISVTX));
+            (stat((name.substr(0, name.rfind('/') + 1) + '.').c_str(), &folder) == 0 &&
+             folder.st_mode & S_ISVTX));
 }
 
 // The descriptor of the name's lock file; -1, with errno set, if it can't be had.
@@ -65,19 +61,6 @@ int take_lock(const std::string& name) {
 void give_back_lock(const std::string& name, int descriptor) {
     unlink((name + ".lock").c_str());
     close(descriptor);
-}
-
-std::vector<std::string> paths_with(const std::string& start) {
-    namespace fs = std::filesystem;
-    const std::string folder = folder_of(start);
-    std::vector<std::string> paths;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::string path = folder + entry->path().filename().string();
-        if (path.starts_with(start)) paths.push_back(std::move(path));
-    }
-    return paths;
 }
 
 // By their times the next run knows their order.

@@ -96,6 +96,15 @@ int quorvane::make_folder(const std::string& name) {
     if (slash != name.npos && slash > 0 && make_folder(name.substr(0, slash)) != 0) return -1;
     return mkdir(name.c_str(), 0777) == 0 || errno == EEXIST ? 0 : -1;
 }
+std::vector<std::string> quorvane::paths_with(const std::string& start) {
+    const std::string folder(PathParts(start.c_str()).folder);
+    std::vector<std::string> paths;
+    const std::unique_ptr<GDIR, int (*)(GDIR*)> entries(g_opendir(folder.empty() ? "." : folder.c_str()),
+                                                        g_closedir);
+    while (const GDIRENT* entry = g_readdir(entries.get()))
+        if (std::string path = folder + entry->d_name; path.starts_with(start)) paths.push_back(path);
+    return paths;
+}
 int fappend(const char* dest, const char* source) {
     return copy_bytes(dest, source, false);
 }

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <string>
+#include <vector>
 
 int fexists(const char* name);  // 0 when it can be read, else -1
 int fdelete(const char* name);  // 0 or -1
@@ -13,6 +14,7 @@ int frename(const char* oldname, const char* newname);
 namespace quorvane {
 
 int make_folder(const std::string& name);  // and those above it, unless they are there: 0 or -1, and errno
+std::vector<std::string> paths_with(const std::string& start);  // of files, in any order
 
 }  // namespace quorvane
 

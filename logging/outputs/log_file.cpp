@@ -159,27 +159,19 @@ void LogFile::close_segment() {
 
 void LogFile::expire_segments(const std::string& present) const {
     if (present.empty() || (!options_.expire_files && !options_.expire_days)) return;
-    const size_t slash = path_.rfind('/');
-    const std::string folder = slash == path_.npos ? "" : path_.substr(0, slash + 1);
-    const std::string base = path_.substr(folder.size());
     const time_t oldest = time(nullptr) - static_cast<time_t>(options_.expire_days) * 24 * 3600;
-
-    GDIR* entries = g_opendir(folder.empty() ? "." : folder.c_str());
-    if (!entries) return;
     // By the time of their last line: their names go back an hour when summer time ends.
     std::vector<std::pair<time_t, std::string>> segments;
-    while (const GDIRENT* entry = g_readdir(entries)) {
-        const std::string_view name = entry->d_name;
-        if (!name.starts_with(base) || !is_segment_suffix(name.substr(base.size()))) continue;
-        const std::string path = folder + entry->d_name;
+    for (const std::string& path : paths_with(path_)) {
         struct stat status;
-        if (path == present || lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        if (!is_segment_suffix(std::string_view(path).substr(path_.size())) || path == present ||
+            lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode))
+            continue;
         if (options_.expire_days && status.st_mtime < oldest)
             unlink(path.c_str());
         else
             segments.emplace_back(status.st_mtime, path);
     }
-    g_closedir(entries);
     if (!options_.expire_files || segments.size() < options_.expire_files) return;
     std::sort(segments.begin(), segments.end());
     segments.resize(segments.size() + 1 - options_.expire_files);
