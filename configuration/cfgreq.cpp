@@ -140,31 +140,24 @@ int completing_event(int request) {
 
 namespace {
 
-struct Content {
-    __cfgobj_class_t item_class = COCT_UNKNOWN;
-    int type = 0;
-    const Record* record = nullptr;
-};
-
-// What the texts of an attribute hold. Nothing for one that holds no items.
-Content content_of(const cfg_message& message, int attribute) {
-    Content content;
+// What the texts of an attribute hold. Null for one that holds no items.
+const Record* content_of(const cfg_message& message, int attribute) {
+    const Record* content = nullptr;
     const int object_type = message.get_int(IATRCFG_OBJECTTYPE);
     each_parameter(message.row(), [&](const cfglib_messageparam& parameter) {
         if (parameter.attr_id != static_cast<unsigned long>(attribute)) return true;
         if (parameter.style & 0x8)
-            content = {COCT_OBJECT, object_type, find_record(Family::object, object_type)};
+            content = find_record(Family::object, object_type);
         else if (parameter.style & 0x20)
-            content = {COCT_BRIEF, object_type, find_record(Family::brief, object_type)};
+            content = find_record(Family::brief, object_type);
         else if (parameter.style & 0x40)
-            content = {COCT_DELTA, object_type, find_record(Family::delta, object_type)};
+            content = find_record(Family::delta, object_type);
         else if (attribute == SATRCFG_PACKAGESINFO)
-            content = {COCT_STRUCT, 1042, find_record(Family::structure, 1042)};
+            content = find_record(Family::structure, 1042);
         else if (const auto* value = cfg_dictionary().get_messageattribute(parameter.attr_id))
             if (const auto* syntax = cfg_dictionary().get_syntax(value->syntax_id);
                 syntax && syntax->style == 0x2)
-                content = {COCT_STRUCT, static_cast<int>(syntax->ref_id),
-                           find_record(Family::structure, static_cast<int>(syntax->ref_id))};
+                content = find_record(Family::structure, static_cast<int>(syntax->ref_id));
         return false;
     });
     return content;
@@ -202,15 +195,14 @@ bool with_packer(const cfg_message& message, int protocol, Function function, Ar
 }  // namespace
 
 bool pack_items(cfg_message& message, int attribute, int protocol, std::span<const void* const> items) {
-    const Content content = content_of(message, attribute);
-    if (!content.record) return false;
+    const Record* content = content_of(message, attribute);
+    if (!content) return false;
     constexpr size_t reserve = 1024;
     return with_packer(
         message, protocol,
         [&](cfg_std_packer& packer) {
             for (const void* item : items)
-                if (!cfgobj_processor(content.item_class, content.type, const_cast<void*>(item)).pack(packer))
-                    return false;
+                if (!cfgobj_processor(*content, const_cast<void*>(item)).pack(packer)) return false;
             message.set_string(attribute, {packer.str(), static_cast<size_t>(packer.str_size())});
             return true;
         },
@@ -220,17 +212,17 @@ bool pack_items(cfg_message& message, int attribute, int protocol, std::span<con
 bool unpack_items(const cfg_message& message, int attribute, int protocol, std::vector<Item>& items) {
     const char* text = message.get_string(attribute);
     if (!text || !*text) return true;
-    const Content content = content_of(message, attribute);
-    if (!content.record) return false;
+    const Record* content = content_of(message, attribute);
+    if (!content) return false;
     const size_t size = std::strlen(text);
     return with_packer(
         message, protocol,
         [&](cfg_std_packer& packer) {
             // A count in the message is the peer's word; the end of the text is not.
             do {
-                cfgobj_processor item(content.item_class, content.type, nullptr);
+                cfgobj_processor item(*content, nullptr);
                 const bool is_read = item.unpack(packer);
-                items.push_back(own(*content.record, item.object_data));
+                items.push_back(own(*content, item.object_data));
                 if (!is_read || !item.object_data) return false;
             } while (is_tagged(message.id(), protocol) && static_cast<size_t>(packer.str_size()) < size);
             return true;

@@ -289,7 +289,7 @@ cfgobj_processor::cfgobj_processor(const char* name) {
     for (const Record& record : records)
         if ((record.family == Family::object || record.family == Family::delta) &&
             std::strcmp(record.name, name) == 0)
-            *this = {record.family == Family::object ? COCT_OBJECT : COCT_DELTA, record.id, nullptr};
+            *this = {record, nullptr};
     // Services travel as "ZuvIzavice"; the name that goes with all the others is understood, too.
     if (std::strcmp(name, "CfgService") == 0) *this = {COCT_OBJECT, CFGService, nullptr};
 }

@@ -5,6 +5,7 @@
 #include "configuration/codec/cfgpackutil.h"
 #include "configuration/model/cfgrecord.h"
 
+// From COCT_OBJECT on, in the order of quorvane::Family.
 enum __cfgobj_class_t : int { COCT_UNKNOWN = 0, COCT_OBJECT, COCT_DELTA, COCT_BRIEF, COCT_STRUCT };
 
 // An item on its way to or from a packer, whose type is known only by number. It doesn't own the item.
@@ -16,6 +17,8 @@ struct cfgobj_processor {
     cfgobj_processor() = default;
     cfgobj_processor(__cfgobj_class_t item_class, int type, void* data)
         : object_class(item_class), object_type(type), object_data(data) {}
+    cfgobj_processor(const quorvane::Record& record, void* data)
+        : cfgobj_processor(__cfgobj_class_t(COCT_OBJECT + int(record.family)), record.id, data) {}
     // "CfgHost" or "CfgDeltaHost"; for any other name an empty handle.
     explicit cfgobj_processor(const char* name);
 
