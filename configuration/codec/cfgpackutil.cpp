@@ -8,21 +8,16 @@
 #include <limits>
 #include <system_error>
 
-namespace {
+#include "foundation/text/names.h"
 
-int hex_value(char digit) {
-    if (digit >= '0' && digit <= '9') return digit - '0';
-    if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
-    if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
-    return -1;
-}
+namespace {
 
 // False for half a byte and for anything but digits.
 bool read_hex(std::string_view digits, std::string& bytes) {
     bytes.clear();
     if (digits.size() % 2) return false;
     for (size_t i = 0; i < digits.size(); i += 2) {
-        const int high = hex_value(digits[i]), low = hex_value(digits[i + 1]);
+        const int high = quorvane::hex_digit(digits[i]), low = quorvane::hex_digit(digits[i + 1]);
         if (high < 0 || low < 0) return false;
         bytes += static_cast<char>(high * 16 + low);
     }

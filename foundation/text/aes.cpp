@@ -5,7 +5,10 @@
 #include <bit>
 #include <cstring>
 
+#include "foundation/text/names.h"
 #include "foundation/text/safe.h"
+
+using quorvane::hex_digit;
 
 namespace {
 
@@ -103,13 +106,6 @@ void expand_key(AESKeyInstance& key, const uint8_t* key_bytes) {
         }
         for (int i = 0; i < 4; i++) words[at + i] = words[at + i - key_size] ^ word[i];
     }
-}
-
-int hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    return -1;
 }
 
 bool bytes_from_hex(const char* hex, int bytes, uint8_t* out) {

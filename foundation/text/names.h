@@ -15,6 +15,13 @@ constexpr char capital_letter(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }
 
+// The value of a hexadecimal digit, -1 for any other character.
+constexpr int hex_digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    const char small = small_letter(c);
+    return small >= 'a' && small <= 'f' ? small - 'a' + 10 : -1;
+}
+
 // -1, 0 or 1.
 constexpr int compare_names(std::string_view one, std::string_view other) {
     const auto order = std::lexicographical_compare_three_way(

@@ -145,13 +145,9 @@ long long safe_strtoll(const char* nptr, int base) {
 
     unsigned long long value = 0;
     for (;; nptr++) {
-        const char digit = capital_letter(*nptr);
-        if (digit >= '0' && digit <= '9')
-            value = value * base + (digit - '0');
-        else if (base == 16 && digit >= 'A' && digit <= 'F')
-            value = value * 16 + (digit - 'A' + 10);
-        else
-            return static_cast<long long>(negative ? -value : value);
+        const int digit = hex_digit(*nptr);
+        if (digit < 0 || (digit > 9 && base != 16)) return static_cast<long long>(negative ? -value : value);
+        value = value * base + digit;
     }
 }
 
