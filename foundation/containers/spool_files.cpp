@@ -71,14 +71,12 @@ void copy_times(const std::string& from, const std::string& to) {
     utimensat(AT_FDCWD, to.c_str(), times, 0);
 }
 
-// Reads what path_of() made of a place and a label; other names give nothing that it would make them of.
-void take_apart(const char* name, SpoolFile& file) {
-    char run[g_uuid_text_size] = "", number[256] = "";
-    unsigned long long label = 0, time = 0;
-    sscanf(name, "-%36[0-9A-F-]-%255[0-9.]-%llu-%llu", run, number, &label, &time);
-    file.place = std::string(run) + '-' + number;
-    if (file.place.ends_with('.')) file.place.pop_back();  // of ".qsp"
-    file.label = {label, time};
+// After a failure, of which errno goes on telling. Always false.
+bool take_back(const std::list<SpoolFile>& made) {
+    const int error = errno;
+    for (const SpoolFile& file : made) unlink(file.path.c_str());
+    errno = error;
+    return false;
 }
 
 }  // namespace
@@ -109,20 +107,14 @@ bool SpoolFiles::claim() {
 bool SpoolFiles::move(const std::string& name) {
     SpoolFiles next(name);
     if (!next.claim()) return false;
-    std::vector<SpoolFile> copies;
+    std::list<SpoolFile> copies;
     for (const SpoolFile& file : files_) {
         SpoolFile& copy = copies.emplace_back(file);
         copy.path = next.path_of(file.place, file.label);
         if (link(file.path.c_str(), copy.path.c_str()) == 0) continue;
         const auto records = read_spool_file(file.path.c_str());  // it may lie on another disk
-        if (records && next.write(copy, *records)) {
-            copy_times(file.path, copy.path);
-            continue;
-        }
-        const int error = errno;
-        for (const SpoolFile& made : copies) unlink(made.path.c_str());
-        errno = error;
-        return false;
+        if (!records || !next.write(copy, *records)) return take_back(copies);
+        copy_times(file.path, copy.path);
     }
     auto copy = copies.begin();
     for (SpoolFile& file : files_) {
@@ -145,10 +137,7 @@ void SpoolFiles::fetch_files_of_other_names() {
         size_t end = asked_name_.size();
         if (path[end] == '~') end = std::min(path.find_first_not_of("0123456789", end + 1), path.size());
         const std::string name = path.substr(0, end), rest = path.substr(end);
-        SpoolFile file{"", 0, {}, ""};
-        take_apart(rest.c_str(), file);
-        if (name != name_ && name_ + rest == path_of(file.place, file.label) && !is_of_another_user(path))
-            found[name].push_back(rest);
+        if (name != name_ && read_name(rest) && !is_of_another_user(path)) found[name].push_back(rest);
     }
     for (const auto& [name, files] : found) {
         const bool has_no_user = is_blocked(name);
@@ -167,15 +156,12 @@ void SpoolFiles::find_earlier_files() {
     std::vector<Found> found;
     std::set<std::string> places;
     for (const std::string& path : paths_with(name_)) {
-        SpoolFile file{path, 0, {}, ""};
-        take_apart(file.path.c_str() + name_.size(), file);
+        auto file = read_name(path.substr(name_.size()));
         struct stat status;
-        if (file.path != path_of(file.place, file.label) || lstat(file.path.c_str(), &status) != 0 ||
-            !S_ISREG(status.st_mode))
-            continue;
-        file.size = static_cast<uint64_t>(status.st_size);
-        places.insert(file.place);
-        found.push_back({status.st_mtim, std::move(file)});
+        if (!file || lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        file->size = static_cast<uint64_t>(status.st_size);
+        places.insert(file->place);
+        found.push_back({status.st_mtim, std::move(*file)});
     }
     std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
         if (a.time.tv_sec != b.time.tv_sec) return a.time.tv_sec < b.time.tv_sec;
@@ -198,6 +184,16 @@ std::string SpoolFiles::path_of(const std::string& place, SpoolLabel label) cons
     if (label.number) path += '-' + std::to_string(label.number);
     if (label.number && label.time) path += '-' + std::to_string(label.time);
     return path + ".qsp";
+}
+
+std::optional<SpoolFile> SpoolFiles::read_name(const std::string& rest) const {
+    char run[g_uuid_text_size] = "", number[256] = "";
+    unsigned long long label = 0, time = 0;
+    sscanf(rest.c_str(), "-%36[0-9A-F-]-%255[0-9.]-%llu-%llu", run, number, &label, &time);
+    SpoolFile file{name_ + rest, 0, {label, time}, std::string(run) + '-' + number};
+    if (file.place.ends_with('.')) file.place.pop_back();  // of ".qsp"
+    if (file.path != path_of(file.place, file.label)) return {};
+    return file;
 }
 
 bool SpoolFiles::write(SpoolFile& file, std::string_view records) const {
@@ -258,14 +254,8 @@ bool SpoolFiles::split(const SpoolFile& file, const std::vector<Part>& parts) {
     for (const Part& part : parts) {
         SpoolFile& next = made.emplace_back(
             SpoolFile{"", 0, part.label, file.place + '.' + std::to_string(made.size() + 1)});
-        if (write(next, part.records)) {
-            copy_times(file.path, next.path);
-            continue;
-        }
-        const int error = errno;
-        for (const SpoolFile& written : made) unlink(written.path.c_str());
-        errno = error;
-        return false;
+        if (!write(next, part.records)) return take_back(made);
+        copy_times(file.path, next.path);
     }
     for (const SpoolFile& part : made) size_ += part.size;
     files_.splice(find(file), made);

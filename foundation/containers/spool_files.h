@@ -20,6 +20,7 @@
 
 #include <cstdint>
 #include <list>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -86,6 +87,8 @@ private:
     using Place = std::list<SpoolFile>::iterator;
     Place find(const SpoolFile& file);
     std::string path_of(const std::string& place, SpoolLabel label) const;
+    // What `rest` tells behind NAME: all but the size. Nothing when path_of() wouldn't make it.
+    std::optional<SpoolFile> read_name(const std::string& rest) const;
     void find_earlier_files();
     void fetch_files_of_other_names();
     bool write(SpoolFile& file, std::string_view records) const;
