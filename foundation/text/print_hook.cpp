@@ -11,10 +11,15 @@ using quorvane::BrokenPipeIsAnError;
 
 namespace {
 
+int print_to_standard_error(void*, int msgId, const char* fmt, va_list args) {
+    const BrokenPipeIsAnError whoever_reads_it_may_end;
+    if (msgId != 0) fprintf(stderr, "@%s [%d] ", time__stamp(), msgId);
+    return vfprintf(stderr, fmt, args);
+}
+
 struct Hook {
-    void* stream = nullptr;  // handed back to the callback
-    comlib_print_func callback = nullptr;
-    bool disabled = false;
+    void* stream = nullptr;                                // handed back to the callback
+    comlib_print_func callback = print_to_standard_error;  // null: nothing is printed
 };
 std::mutex hook_lock;
 Hook installed_hook;
@@ -23,7 +28,7 @@ Hook installed_hook;
 
 int comlib_set_print_func(void* stream, comlib_print_func print_func) {
     std::lock_guard guard(hook_lock);
-    installed_hook = {stream, print_func, print_func == nullptr};
+    installed_hook = {stream, print_func};
     return 0;
 }
 
@@ -31,12 +36,7 @@ int comlib_vprintf(int msgId, const char* fmt, va_list args) {
     hook_lock.lock();
     const Hook hook = installed_hook;
     hook_lock.unlock();
-
-    if (hook.disabled) return 0;
-    if (hook.callback) return hook.callback(hook.stream, msgId, fmt, args);
-    const BrokenPipeIsAnError whoever_reads_it_may_end;
-    if (msgId != 0) fprintf(stderr, "@%s [%d] ", time__stamp(), msgId);
-    return vfprintf(stderr, fmt, args);
+    return hook.callback ? hook.callback(hook.stream, msgId, fmt, args) : 0;
 }
 
 int comlib_printf(int msgId, const char* fmt, ...) {
