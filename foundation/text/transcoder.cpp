@@ -14,10 +14,6 @@ namespace {
 constexpr const char* UTF8Locale = "UTF-8";
 constexpr const char* defaultLocale = "iso-8859-1";
 
-bool is_named(const char* locale) {
-    return strcmp(locale, "C") != 0 && strcmp(locale, "POSIX") != 0;
-}
-
 int convert(const char* source, char* dest, size_t destSize, GCodePage from, GCodePage to) {
     if (!dest || destSize == 0) return 0;
     CGSString result;
@@ -27,13 +23,15 @@ int convert(const char* source, char* dest, size_t destSize, GCodePage from, GCo
     return fits;
 }
 
-bool local_texts_are_utf8() {
+// The locale in whose encoding texts come from outside the system.
+const char* locale_name() {
     const char* name = getenv("VTRX_TRANSLOCALCP");
-    if (!safe_strlen(name)) name = setlocale(LC_CTYPE, nullptr);
-    if (!safe_strlen(name) || !is_named(name)) name = nullptr;
+    if (safe_strlen(name)) return name;
+    name = setlocale(LC_CTYPE, nullptr);
+    if (strcmp(name, "C") != 0 && strcmp(name, "POSIX") != 0) return name;
     for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"})
-        if (!name) name = getenv(variable);
-    return safe_stristr(name, "UTF-8");
+        if ((name = getenv(variable))) return name;
+    return "";
 }
 
 }  // namespace
@@ -44,15 +42,7 @@ const GStringTranscoder& GStringTranscoder::GetInstance() {
 }
 
 std::string GStringTranscoder::DetermineLocalCodePage() {
-    const char* locale = getenv("VTRX_TRANSLOCALCP");
-    if (!locale) {
-        locale = setlocale(LC_CTYPE, nullptr);
-        if (locale && !is_named(locale)) locale = nullptr;
-    }
-    for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"})
-        if (!locale) locale = getenv(name);
-
-    const char* dot = locale && is_named(locale) ? strchr(locale, '.') : nullptr;
+    const char* dot = strchr(locale_name(), '.');  // "C" and "POSIX" have none
     return dot ? std::string(dot + 1).substr(0, 255) : defaultLocale;
 }
 
@@ -114,7 +104,7 @@ int convertToUTF8(const char* source, char* dest, size_t destSize) {
 }
 
 std::optional<std::string> local_text_in_utf8(const std::string& text) {
-    if (local_texts_are_utf8()) return text;
+    if (safe_stristr(locale_name(), "UTF-8")) return text;
     CGSString converted;
     if (GStringTranscoder::GetInstance().TranscodeToUTF8(text.c_str(), converted) != GStringTranscoder::OK)
         return {};

@@ -56,6 +56,7 @@ TEST(Transcoder, CodePageComesFromTheEnvironment) {
         {"LC_ALL", "de_DE.ISO-8859-15", "ISO-8859-15"},
         {"VTRX_TRANSLOCALCP", "x.CP1251", "CP1251"},
         {"VTRX_TRANSLOCALCP", "CP1251", "iso-8859-1"},
+        {"VTRX_TRANSLOCALCP", "", "ISO-8859-15"},  // as if it were unset
     };
     for (const auto& [name, value, code_page] : known) {
         setenv(name, value, 1);
