@@ -12,6 +12,7 @@
 #include "foundation/text/gprintf.h"
 #include "foundation/text/names.h"
 #include "foundation/text/safe.h"
+#include "logging/event_number.h"
 #include "logging/log_record.h"
 #include "logging/trouble.h"
 
@@ -19,15 +20,10 @@ namespace quorvane {
 
 namespace {
 
-constexpr std::string_view built_in_file =
-#include "common.lms.inc"
-    ;
-
 constexpr size_t checksum_digits = 8;
 
 std::string_view next_line(std::string_view& rest) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    std::string_view line = take_line(rest);
     if (line.ends_with('\r')) line.remove_suffix(1);
     return line;
 }
@@ -67,7 +63,7 @@ bool LogEvent::takes_arguments_of(const char* other_format) const {
 const LogCatalogue& LogCatalogue::built_in() {
     static const LogCatalogue& catalogue = *[] {  // never destroyed: static objects log, too
         auto* const events = new LogCatalogue;
-        events->add(built_in_file, "built-in catalogue", nullptr);
+        events->add(common_events[0], "built-in catalogue", nullptr);
         return events;
     }();
     return catalogue;
