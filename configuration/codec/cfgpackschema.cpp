@@ -19,14 +19,9 @@ bool has_styles(const Packer& packer) {
 
 // ---- Writing
 
-bool put(Packer& to, const char* name, unsigned long number) {
-    return pack_value(to, name, 0, cfglib_var(number));
-}
-bool put(Packer& to, const char* name, int number) {
-    return pack_value(to, name, 0, cfglib_var(number));
-}
-bool put(Packer& to, const char* name, const char* text) {
-    return pack_value(to, name, 0, cfglib_var(text));
+template <class T>
+bool put(Packer& to, const char* name, T value) {  // a number or text
+    return pack_value(to, name, 0, cfglib_var(value));
 }
 bool put(Packer& to, const char* name, const CGSString& text) {
     return put(to, name, text.IsEmpty() ? nullptr : text.CStr());
