@@ -3,17 +3,15 @@
 #pragma once
 
 #include <algorithm>
+#include <compare>
 #include <cstdint>
-#include <tuple>
 
 namespace quorvane {
 
 struct UuidTime {
     uint32_t seconds;
     uint32_t ticks;  // of 100 nanoseconds; may run a little past the second's 10 million
-    bool operator<(const UuidTime& other) const {
-        return std::tie(seconds, ticks) < std::tie(other.seconds, other.ticks);
-    }
+    auto operator<=>(const UuidTime&) const = default;
 };
 
 class UuidTimes {
@@ -28,8 +26,7 @@ public:
             last_time_ = {};
         }
         last_reading_ = reading;
-        time = reading;
-        if (!(last_time_ < reading)) time = {last_time_.seconds, last_time_.ticks + 1};
+        time = last_time_ < reading ? reading : UuidTime{last_time_.seconds, last_time_.ticks + 1};
         if (time.ticks - reading.ticks > most_ahead) return false;
         last_time_ = time;
         return true;
