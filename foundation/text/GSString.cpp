@@ -1,5 +1,4 @@
 #include "foundation/text/GSString.h"
-#include "foundation/text/text.h"
 
 #include <algorithm>
 #include <cctype>
@@ -11,6 +10,10 @@
 #include <string>
 #include <utility>
 
+#include "foundation/text/gprintf.h"
+#include "foundation/text/text.h"
+
+using quorvane::narrow;
 using quorvane::text;
 
 namespace {
@@ -48,18 +51,6 @@ void release_block(char* text) {
 bool is_writable(char* text, size_t size) {
     const CGSStringData* data = data_of(text);
     return text != empty_block.text && data->nRefs <= 1 && static_cast<size_t>(data->nAllocLength) >= size;
-}
-
-std::string narrow(const wchar_t* text) {
-    std::string result;
-    char bytes[MB_LEN_MAX];
-    mbstate_t state = {};
-    for (; text && *text; text++) {
-        const size_t length = wcrtomb(bytes, *text, &state);
-        if (length == static_cast<size_t>(-1)) break;
-        result.append(bytes, length);
-    }
-    return result;
 }
 
 // The character that `text` begins with: one byte, or two in the encodings that have such characters.

@@ -227,18 +227,9 @@ void write_float(Output& out, Conversion c, Float value) {
 }
 
 void write_wide(Output& out, Conversion c, const wchar_t* value) {
-    if (!value) value = L"(null)";
-    std::string text;
-    mbstate_t state = {};
-    char bytes[MB_LEN_MAX];
-    for (; *value; value++) {
-        const size_t length = wcrtomb(bytes, *value, &state);
-        const bool fits = c.precision < 0 || text.size() + length <= static_cast<size_t>(c.precision);
-        if (length == static_cast<size_t>(-1) || !fits) break;
-        text.append(bytes, length);
-    }
     c.zero = false;
-    write_field(out, c, "", 0, text);
+    const size_t most = static_cast<size_t>(c.precision);  // -1: any number
+    write_field(out, c, "", 0, narrow(value ? value : L"(null)", most));
 }
 
 struct Arguments {
@@ -340,6 +331,18 @@ std::string quorvane::format_text(const char* format, va_list args) {
     const std::string text = vgssnprintf(&buffer, format, args) > 0 ? buffer.str : "";
     gstrfree(&buffer);
     return text;
+}
+
+std::string quorvane::narrow(const wchar_t* text, size_t most) {
+    std::string result;
+    char bytes[MB_LEN_MAX];
+    mbstate_t state = {};
+    for (; text && *text; text++) {
+        const size_t length = wcrtomb(bytes, *text, &state);
+        if (length == static_cast<size_t>(-1) || length > most - result.size()) break;
+        result.append(bytes, length);
+    }
+    return result;
 }
 
 int gstrinit(GSTRBUF* buffer, char* storage, int size, int flags) {

@@ -13,6 +13,9 @@ namespace quorvane {
 int format_text(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
 std::string format_text(const char* format, va_list args);  // the whole text, however long
 
+// In the locale's encoding, up to the first character that it doesn't have, and up to so many bytes.
+std::string narrow(const wchar_t* text, size_t most = std::string::npos);
+
 }  // namespace quorvane
 
 // The bare engine: a buffer filled to its last byte has no terminator, and the result is then negative.
