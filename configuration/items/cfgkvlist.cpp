@@ -1,10 +1,9 @@
 #include "configuration/items/cfgkvlist.h"
 
-#include <cstdint>
 #include <cstring>
 
 #include "configuration/items/cfgcomp.h"
-#include "foundation/lists/kvlist.h"
+#include "foundation/lists/pairs.h"
 
 using namespace quorvane;
 
@@ -17,13 +16,7 @@ bool empty(const kv_list* list) {
 }
 
 void append_int(kv_list* list, const char* key, int value) {
-    add_kv_pair_to_kv_list(list, key, KVTypeInt, reinterpret_cast<const void*>(std::intptr_t{value}), 0);
-}
-
-void append_copy(kv_list* list, const TKVPair& pair) {
-    if (pair.type == KVTypeInt) return append_int(list, pair.key, pair._value._int_value);
-    const int length = pair.type == KVTypeUnicode ? pair.length / 2 : pair.length;
-    add_kv_pair_to_kv_list(list, pair.key, pair.type, pair._value._p, length);
+    append_pair(list, key, KVTypeInt, sizeof value)->_value._int_value = value;
 }
 
 // Puts a changed or added pair in the place of those of its key.

@@ -63,12 +63,6 @@ int add_named(TKVList* list, const char* key, TKVType type, const void* value, s
     return key && *key && value && add(list, key, type, value, length) ? 1 : -1;
 }
 
-void add_copy(TKVList* list, const TKVPair* pair) {
-    const void* value = pair->type == KVTypeInt ? &pair->_value._int_value : pair->_value._p;
-    add(list, pair->key, pair->type, value,
-        size_t(pair->type == KVTypeUnicode ? pair->length / 2 : pair->length));
-}
-
 }  // namespace
 
 TKVPair* quorvane::append_pair(TKVList* list, std::string_view key, TKVType type, int length) {
@@ -77,6 +71,11 @@ TKVPair* quorvane::append_pair(TKVList* list, std::string_view key, TKVType type
     (list->tail ? list->tail->kv_next : list->list) = pair;
     list->tail = pair;
     return pair;
+}
+
+void quorvane::append_copy(TKVList* list, const TKVPair& pair) {
+    const void* value = pair.type == KVTypeInt ? &pair._value._int_value : pair._value._p;
+    add(list, pair.key, pair.type, value, size_t(pair.type == KVTypeUnicode ? pair.length / 2 : pair.length));
 }
 
 void quorvane::append_wide(TKVList* list, std::string_view key, const std::wstring& units) {
@@ -224,7 +223,7 @@ TKVList* dup_kv_list(const TKVList* list) {
 
 void merge_kv_list(TKVList* list, const TKVList* added) {
     if (!list || !added || added == list) return;
-    for (const TKVPair* pair = added->list; pair; pair = pair->kv_next) add_copy(list, pair);
+    for (const TKVPair* pair = added->list; pair; pair = pair->kv_next) append_copy(list, *pair);
 }
 
 void update_kv_list(TKVList* list, const TKVList* new_data) {

@@ -16,6 +16,7 @@ char* copy_text(std::string_view text);  // with a closing zero
 TKVPair* append_pair(TKVList* list, std::string_view key, TKVType type, int length);
 
 void append_wide(TKVList* list, std::string_view key, const std::wstring& units);
+void append_copy(TKVList* list, const TKVPair& pair);
 
 std::wstring wide_units(std::wstring_view text);  // a character above U+FFFF becomes its two surrogates
 std::wstring read_wide(std::string_view packed);  // an odd last byte is ignored
