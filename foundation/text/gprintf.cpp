@@ -232,15 +232,11 @@ void write_wide(Output& out, Conversion c, const wchar_t* value) {
     write_field(out, c, "", 0, narrow(value ? value : L"(null)", most));
 }
 
-struct Arguments {
-    va_list list;
-};
-
 int s_doprnt(GSTRBUF* buffer, const char* format, va_list list) {
     if (!buffer || !format) return -1;
     Output out(buffer);
-    Arguments args;
-    va_copy(args.list, list);
+    va_list args;
+    va_copy(args, list);
     while (*format) {
         if (*format != '%') {
             const char* end = strchrnul(format, '%');
@@ -248,10 +244,10 @@ int s_doprnt(GSTRBUF* buffer, const char* format, va_list list) {
             format = end;
             continue;
         }
-        const Conversion c = read_conversion(format, [&args] { return va_arg(args.list, int); });
+        const Conversion c = read_conversion(format, [&args] { return va_arg(args, int); });
         switch (argument_of(c)) {
             case SP_INT: {
-                const int value = va_arg(args.list, int);
+                const int value = va_arg(args, int);
                 const char character = static_cast<char>(value);
                 if (c.kind == 'c')
                     write_field(out, c, "", 0, {&character, 1});
@@ -260,38 +256,38 @@ int s_doprnt(GSTRBUF* buffer, const char* format, va_list list) {
                 break;
             }
             case SP_UINT: {
-                const unsigned value = va_arg(args.list, unsigned);
+                const unsigned value = va_arg(args, unsigned);
                 write_unsigned(out, c, c.modifier == 'h' ? static_cast<unsigned short>(value) : value);
                 break;
             }
             case SP_LONG:
-                write_signed(out, c, va_arg(args.list, long));
+                write_signed(out, c, va_arg(args, long));
                 break;
             case SP_ULONG:
-                write_unsigned(out, c, va_arg(args.list, unsigned long));
+                write_unsigned(out, c, va_arg(args, unsigned long));
                 break;
             case SP_PCHAR: {
-                const char* text = va_arg(args.list, const char*);
+                const char* text = va_arg(args, const char*);
                 if (!text) text = "(null)";
                 write_field(out, c, "", 0,
                             {text, c.precision < 0 ? strlen(text) : strnlen(text, c.precision)});
                 break;
             }
             case SP_PWCHAR:
-                write_wide(out, c, va_arg(args.list, const wchar_t*));
+                write_wide(out, c, va_arg(args, const wchar_t*));
                 break;
             case SP_DOUBLE:
-                write_float(out, c, va_arg(args.list, double));
+                write_float(out, c, va_arg(args, double));
                 break;
             case SP_LDOUBLE:
-                write_float(out, c, va_arg(args.list, long double));
+                write_float(out, c, va_arg(args, long double));
                 break;
             default:
                 out.literal({&c.kind, 1});
                 format = "";
         }
     }
-    va_end(args.list);
+    va_end(args);
     return out.finish();
 }
 
