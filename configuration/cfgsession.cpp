@@ -12,7 +12,6 @@
 #include "connection/options.h"
 #include "connection/properties.h"
 #include "connection/thrown.h"
-#include "foundation/containers/support_list.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 

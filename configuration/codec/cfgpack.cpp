@@ -1,6 +1,5 @@
 #include "configuration/codec/cfgpack.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <vector>
 

@@ -6,7 +6,6 @@
 #include "configuration/items/cfgalloc.h"
 #include "foundation/containers/support_list.h"
 #include "foundation/lists/kvlist.h"
-#include "foundation/text/heap_strings.h"
 
 using namespace quorvane;
 

@@ -1,7 +1,6 @@
 #include "foundation/messages/message.h"
 
 #include <climits>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 

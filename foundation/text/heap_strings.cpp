@@ -1,7 +1,6 @@
 #include "foundation/text/heap_strings.h"
 
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
