@@ -84,8 +84,7 @@ unsigned long ConfGetEventDBID(const _CfgEvent* event) {
 unsigned long quorvane::dbid_of(const Record& record, const void* item) {
     if (!item) return 0;
     const Field& first = record.fields.front();
-    const char* place = place_of(item, first);
-    if (first.type.kind == Kind::word) return load<unsigned long>(place);
-    if (first.type.kind != Kind::record) return 0;
-    return dbid_of(*first.type.record, first.held == Held::apart ? load<const void*>(place) : place);
+    const void* const held = item_of(item, first);
+    if (first.type.kind == Kind::word) return load<unsigned long>(held);
+    return first.type.kind == Kind::record ? dbid_of(*first.type.record, held) : 0;
 }

@@ -50,9 +50,7 @@ Place find_property(const Record* record, int property, const void* item) {
     for (const Field& field : record->fields) {
         if (field.type.kind != Kind::record || field.held == Held::list || field.held == Held::entries)
             continue;
-        const char* at = place_of(item, field);
-        const Place found = find_property(field.type.record, property,
-                                          field.held == Held::apart ? load<const void*>(at) : at);
+        const Place found = find_property(field.type.record, property, item_of(item, field));
         if (found.field) return found;
     }
     return {};

@@ -73,9 +73,8 @@ bool write_field(cfg_pack_interface& packer, const Field& field, const void* rec
     const char* const place = place_of(record, field);
     switch (field.held) {
         case Held::inside:
-            return pack_item(packer, name, id, field.type, place);
         case Held::apart:
-            return pack_item(packer, name, id, field.type, load<const void*>(place),
+            return pack_item(packer, name, id, field.type, item_of(record, field),
                              field.is_secret && hides_passwords(packer));
         case Held::list: {
             const auto list = load<const LIST*>(place);

@@ -16,17 +16,10 @@ int compare_cells(const void* a, const void* b) {
 }
 
 int compare_field(const Field& field, const void* a, const void* b) {
-    const char *in_a = place_of(a, field), *in_b = place_of(b, field);
-    switch (field.held) {
-        case Held::inside:
-            return compare_items(field.type, in_a, in_b, Compare::content);
-        case Held::apart:
-            return compare_items(field.type, load<void*>(in_a), load<void*>(in_b), Compare::content);
-        case Held::list:
-            return compare_lists(field.type, load<LIST*>(in_a), load<LIST*>(in_b));
-        default:
-            return 0;  // the entries of an access-control list
-    }
+    if (field.held == Held::entries) return 0;
+    if (field.held == Held::list)
+        return compare_lists(field.type, load<LIST*>(place_of(a, field)), load<LIST*>(place_of(b, field)));
+    return compare_items(field.type, item_of(a, field), item_of(b, field), Compare::content);
 }
 
 // Whether `entry`, from a delta's deleted list, names the record.
@@ -37,12 +30,8 @@ int compare_deleted(const Record& record, const void* item, const void* entry) {
         const int result = compare_numbers(resource.objectDBID, named.DBID);
         return result ? result : compare_numbers<int>(resource.objectType, named.type);
     }
-    for (const Field& field : record.fields) {
-        if (!field.is_bare_key) continue;
-        const char* place = place_of(item, field);
-        const void* key = field.held == Held::apart ? load<void*>(place) : place;
-        return compare_items(field.type, key, entry, Compare::keys);
-    }
+    for (const Field& field : record.fields)
+        if (field.is_bare_key) return compare_items(field.type, item_of(item, field), entry, Compare::keys);
     return compare_items({Kind::record, &record}, item, entry, Compare::keys);
 }
 

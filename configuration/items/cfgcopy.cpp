@@ -37,11 +37,8 @@ void* copy_deleted(const Record& record, const void* source) {
                        resource.objectType};
         return copy_item(type_of<CfgID>, &id, CM_COPYALL);
     }
-    for (const Field& field : record.fields) {
-        if (!field.is_bare_key) continue;
-        const char* place = place_of(source, field);
-        return alloc_item(field.type, field.held == Held::apart ? load<void*>(place) : place, {true, false});
-    }
+    for (const Field& field : record.fields)
+        if (field.is_bare_key) return alloc_item(field.type, item_of(source, field), {true, false});
     return copy_item({Kind::record, &record}, source, CM_COPYALL);
 }
 

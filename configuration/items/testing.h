@@ -176,7 +176,7 @@ inline std::string describe(const Record& record, void* item) {
                 text += describe_item(field.type, place + i * sizeof(CfgACE));
             }
         } else {
-            text += describe_item(field.type, field.held == Held::apart ? load<void*>(place) : place);
+            text += describe_item(field.type, const_cast<void*>(item_of(item, field)));
         }
         text += '\n';
     }

@@ -186,6 +186,11 @@ template <class T>
 void store(void* place, T value) {
     std::memcpy(place, &value, sizeof value);
 }
+// What a field holds by value or by pointer: a number, text, key-value list or record, or null.
+inline const void* item_of(const void* record, const Field& field) {
+    const char* const place = place_of(record, field);
+    return field.held == Held::apart ? load<const void*>(place) : place;
+}
 // A field that is declared as T*.
 template <class T>
 T*& pointer_at(void* place) {
