@@ -10,7 +10,7 @@ namespace {
 constexpr Type number{Kind::word}, text{Kind::text};
 
 Item copy_of(Type type, const void* value) {
-    return {alloc_item(type, value, {true, false}), {type}};
+    return own(type, alloc_item(type, value, {true, false}));
 }
 
 // The members of an event that hold items, with the bit that sends an attribute there.

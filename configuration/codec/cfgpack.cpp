@@ -300,8 +300,7 @@ bool cfgobj_processor::pack(cfg_pack_interface& packer) const {
                                     *cfg_lib_manager::instance()->get_schema_manager());
     } else if (const Record* record = find_traveller(*this, true)) {
         const bool is_named = object_class != COCT_STRUCT || record == &acl_record;
-        packed = pack_item(packer, is_named ? record->name : nullptr, object_type, {Kind::record, record},
-                           object_data);
+        packed = pack_item(packer, is_named ? record->name : nullptr, object_type, *record, object_data);
     }
     if (packed) packer.terminate();
     return packed;
@@ -316,7 +315,7 @@ bool cfgobj_processor::unpack(cfg_pack_interface& packer) {
         return read;
     }
     const Record* record = find_traveller(*this, false);
-    return !record || unpack_item(packer, {Kind::record, record}, object_data);
+    return !record || unpack_item(packer, *record, object_data);
 }
 
 // ---- Free-standing texts

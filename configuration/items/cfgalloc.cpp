@@ -46,7 +46,7 @@ void* alloc_numbered(Family family, int id, __alloc_control_data control) {
 }
 
 void free_numbered(Family family, int id, void* item) {
-    if (const Record* record = find_record(family, id)) free_item({Kind::record, record}, item);
+    if (const Record* record = find_record(family, id)) free_item(*record, item);
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ struct FreeItem {
 };
 using Item = std::unique_ptr<void, FreeItem>;  // owns an item of any type
 
-inline Item own(const Record& record, void* item) {
-    return {item, {{Kind::record, &record}}};
+inline Item own(Type type, void* item) {
+    return {item, {type}};
 }
 
 }  // namespace quorvane

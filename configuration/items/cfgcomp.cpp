@@ -32,7 +32,7 @@ int compare_deleted(const Record& record, const void* item, const void* entry) {
     }
     for (const Field& field : record.fields)
         if (field.is_bare_key) return compare_items(field.type, item_of(item, field), entry, Compare::keys);
-    return compare_items({Kind::record, &record}, item, entry, Compare::keys);
+    return compare_items(record, item, entry, Compare::keys);
 }
 
 int compare_records(const Record& record, const void* a, const void* b, Compare what) {

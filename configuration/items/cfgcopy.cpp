@@ -39,7 +39,7 @@ void* copy_deleted(const Record& record, const void* source) {
     }
     for (const Field& field : record.fields)
         if (field.is_bare_key) return alloc_item(field.type, item_of(source, field), {true, false});
-    return copy_item({Kind::record, &record}, source, CM_COPYALL);
+    return copy_item(record, source, CM_COPYALL);
 }
 
 void* copy_acl(const CfgACL& source) {
@@ -61,7 +61,7 @@ void* copy_record(const Record& record, const void* source, __copy_mode_t mode) 
 
 void* copy_numbered(Family family, int id, const void* source) {
     const Record* record = find_record(family, id);
-    return record ? copy_item({Kind::record, record}, source, CM_COPYALL) : nullptr;
+    return record ? copy_item(*record, source, CM_COPYALL) : nullptr;
 }
 
 }  // namespace

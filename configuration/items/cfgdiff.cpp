@@ -19,7 +19,7 @@ bool diff_records(const Record& record, const void* before, const void* after, c
 Change new_change(const Record& record, const Record& delta_record, const void* before) {
     Change change{nullptr, &delta_record, new_record(delta_record)};
     if (embeds(delta_record, record)) {
-        change.values = copy_item({Kind::record, &record}, before, CM_COPYKEY);
+        change.values = copy_item(record, before, CM_COPYKEY);
         store(place_of(change.delta, delta_record.fields[0]), change.values);
     }
     return change;
@@ -38,7 +38,7 @@ bool diff_group_part(const Field& part, const Record& record, const void* before
 bool diff_agent_part(const Field& part, const Record& record, const void* before, const void* after,
                      void* place, const Change& target) {
     if (!before || !after) {
-        store(place, copy_item({Kind::record, &record}, after, CM_COPYALL));
+        store(place, copy_item(record, after, CM_COPYALL));
         return before != after;
     }
     const Record& delta_record = *part.type.record;
@@ -54,7 +54,7 @@ bool diff_plain_structure(const Record& record, const void* before, const void* 
                           Diff how) {
     if (!before && !after) return false;
     if ((!before || !after) && how == Diff::objects) {
-        store(place, copy_item({Kind::record, &record}, after, CM_COPYALL));
+        store(place, copy_item(record, after, CM_COPYALL));
         return true;
     }
     const Item empty = own(record, new_record(record));  // stands in for an absent one
@@ -130,7 +130,7 @@ PNODE skip_absent(PNODE node) {
 
 void append_changed(Type element, const void* before, const void* after, LIST*& list) {
     if (element.kind != Kind::record) return;
-    Item changed(copy_item(element, before, CM_COPYKEY), {element});
+    Item changed = own(element, copy_item(element, before, CM_COPYKEY));
     if (diff_structures(*element.record, before, after, changed.get())) append(list, changed.release());
 }
 
@@ -206,8 +206,7 @@ bool ConfIsSameObject(int object_type, const void* object1, const void* object2)
     const Record* record = find_record(Family::object, object_type);
     if (!record || !object1 || !object2) return object1 == object2;
     const auto copy = [record](const void* object) {
-        const Type type{Kind::record, record};
-        return own(*record, copy_item(type, object, CM_COPYALL));
+        return own(*record, copy_item(*record, object, CM_COPYALL));
     };
     void* delta = nullptr;
     const bool differs = ConfDiffObject(object_type, copy(object1).get(), copy(object2).get(), &delta) != 0;

@@ -155,8 +155,7 @@ inline std::string describe_item(Type type, void* item) {
 }
 
 inline Item filled_item(const Record& record, int key, int contents) {
-    if (&record != type_of<CfgACL>.record)
-        return own(record, filled({Kind::record, &record}, "", key, contents));
+    if (&record != type_of<CfgACL>.record) return own(record, filled(record, "", key, contents));
     CfgACL* acl = cfg_acl_processor::create(2);
     acl->objectID = {1, 2, CFGHost};
     for (unsigned long mask : {3, 4})

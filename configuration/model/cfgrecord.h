@@ -111,6 +111,8 @@ struct Record {
     const char* name;   // in the dictionary; objects, deltas and briefs also travel under it
     unsigned size;
     std::span<const Field> fields;
+
+    constexpr operator Type() const { return {Kind::record, this}; }  // of its items
 };
 
 // In bytes; 0 for texts and key-value lists, which have no fixed one.
