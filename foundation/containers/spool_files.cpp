@@ -15,6 +15,7 @@
 
 #include "foundation/containers/spool_file.h"
 #include "foundation/files/files.h"
+#include "foundation/files/whole_file.h"
 #include "foundation/text/uuid.h"
 
 namespace quorvane {
@@ -222,16 +223,11 @@ SpoolFiles::Place SpoolFiles::find(const SpoolFile& file) {
 bool SpoolFiles::append(const SpoolFile& file, std::string_view records) {
     const int descriptor = open_spool_file(file.path.c_str(), O_WRONLY | O_APPEND);
     if (descriptor < 0) return false;
-    size_t written = 0;
-    ssize_t count = 0;
-    while (written < records.size() &&
-           (count = ::write(descriptor, records.data() + written, records.size() - written)) > 0)
-        written += static_cast<size_t>(count);
+    const bool is_whole = write_bytes(descriptor, records) == records.size();
     const int error = errno;
-    const bool is_whole = written == records.size();
     if (is_whole) {
-        find(file)->size += written;
-        size_ += written;
+        find(file)->size += records.size();
+        size_ += records.size();
     } else if (ftruncate(descriptor, static_cast<off_t>(file.size)) != 0) {
         // A reader passes over the piece of a record at the end.
     }

@@ -34,12 +34,7 @@ private:
 };
 
 bool write_all(int fd, std::string_view content) {
-    while (!content.empty()) {
-        const ssize_t written = write(fd, content.data(), content.size());
-        if (written < 0 && errno != EINTR) return false;
-        if (written > 0) content.remove_prefix(written);
-    }
-    return true;
+    return write_bytes(fd, content) == content.size();
 }
 
 // Whether the folder, the owner or a mount keeps a file from being replaced, which may be written all the
@@ -72,6 +67,18 @@ std::optional<std::string> read_whole_file(const std::string& name) {
         if (count < 0 && errno != EINTR) return {};
         if (count > 0) content.append(block, count);
     }
+}
+
+size_t write_bytes(int descriptor, std::string_view bytes) {
+    size_t written = 0;
+    while (written < bytes.size()) {
+        const ssize_t count = write(descriptor, bytes.data() + written, bytes.size() - written);
+        if (count > 0)
+            written += static_cast<size_t>(count);
+        else if (count == 0 || errno != EINTR)
+            break;
+    }
+    return written;
 }
 
 ReplaceResult replace_file(const std::string& name, std::string_view content, mode_t rights) {

@@ -14,6 +14,7 @@
 
 #include "foundation/files/clock.h"
 #include "foundation/files/files.h"
+#include "foundation/files/whole_file.h"
 #include "foundation/text/gprintf.h"
 #include "logging/log_lines.h"
 #include "logging/outputs/folder.h"
@@ -134,9 +135,8 @@ bool LogFile::open_segment() {
         header = common_header.text;
     }
     if (!header.empty()) header += header.ends_with('\n') ? "\n" : "\n\n";
-    const ssize_t written = ::write(segment, header.data(), header.size());
-    if (written != static_cast<ssize_t>(header.size())) {
-        const int error = written < 0 ? errno : ENOSPC;
+    if (write_bytes(segment, header) < header.size()) {
+        const int error = errno;
         close(segment);
         unlink(name.c_str());
         errno = error;
@@ -199,15 +199,7 @@ void LogFile::see_what_became_of_segment() {
 
 size_t LogFile::append(std::string_view lines) {
     see_what_became_of_segment();
-    size_t written = 0;
-    if (segment_ >= 0 || open_segment())
-        while (written < lines.size()) {
-            const ssize_t count = ::write(segment_, lines.data() + written, lines.size() - written);
-            if (count > 0)
-                written += static_cast<size_t>(count);
-            else if (count == 0 || errno != EINTR)
-                break;
-        }
+    size_t written = segment_ >= 0 || open_segment() ? write_bytes(segment_, lines) : 0;
     if (written < lines.size()) {
         error_ = errno;
         next_try_ = std::chrono::steady_clock::now() + retry_interval;
