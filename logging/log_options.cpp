@@ -79,19 +79,10 @@ bool take_spool(TLogOptions& options, std::string_view value) {
     return true;
 }
 
-template <bool TLogOptions::*choice>
-bool take_choice(TLogOptions& options, std::string_view value, const char* off, const char* on) {
-    options.*choice = same_name(value, on);
-    return options.*choice || value.empty() || same_name(value, off);
-}
-bool take_time_format(TLogOptions& options, std::string_view value) {
-    return take_choice<&TLogOptions::iso_time>(options, value, "time", "iso");
-}
-bool take_time_convert(TLogOptions& options, std::string_view value) {
-    return take_choice<&TLogOptions::utc>(options, value, "local", "utc");
-}
-bool take_message_format(TLogOptions& options, std::string_view value) {
-    return take_choice<&TLogOptions::full_format>(options, value, "short", "full");
+// Between two words.
+bool take_choice(bool& choice, std::string_view value, const char* off, const char* on) {
+    choice = same_name(value, on);
+    return choice || value.empty() || same_name(value, off);
 }
 
 constexpr struct {
@@ -108,9 +99,12 @@ constexpr struct {
     {{"expire", "off, a number of segments, or a number with days", "off"}, take_expire},
     {{"buffering", on_or_off, "off"}, take_buffering},
     {{"spool", "a folder"}, take_spool},
-    {{"time-format", "time or iso", "time"}, take_time_format},
-    {{"time-convert", "local or utc", "local"}, take_time_convert},
-    {{"message-format", "short or full", "short"}, take_message_format},
+    {{"time-format", "time or iso", "time"},
+     [](auto& options, auto value) { return take_choice(options.iso_time, value, "time", "iso"); }},
+    {{"time-convert", "local or utc", "local"},
+     [](auto& options, auto value) { return take_choice(options.utc, value, "local", "utc"); }},
+    {{"message-format", "short or full", "short"},
+     [](auto& options, auto value) { return take_choice(options.full_format, value, "short", "full"); }},
 };
 
 const char* command_line_value(const char* name, int argc, char** argv) {
