@@ -1,6 +1,7 @@
 #include "configuration/cfgreq.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "configuration/cfgdesc.h"
 #include "configuration/codec/cfgpack.h"
@@ -181,15 +182,17 @@ bool is_tagged(int message, int protocol) {
     }
 }
 
-// Hands the function a packer of the right form, made of the arguments.
-template <class Function, class... Arguments>
-bool with_packer(const cfg_message& message, int protocol, Function function, Arguments... arguments) {
-    const auto call = [&](auto packer) {
-        packer.set_protocol_id(static_cast<unsigned long>(protocol));
-        return function(packer);
-    };
-    return is_tagged(message.id(), protocol) ? call(cfg_new_packer(arguments...))
-                                             : call(cfg_old_packer(arguments...));
+// Of the form that the message has.
+template <class... Arguments>
+std::unique_ptr<cfg_std_packer> make_packer(const cfg_message& message, int protocol,
+                                            Arguments... arguments) {
+    std::unique_ptr<cfg_std_packer> packer;
+    if (is_tagged(message.id(), protocol))
+        packer = std::make_unique<cfg_new_packer>(arguments...);
+    else
+        packer = std::make_unique<cfg_old_packer>(arguments...);
+    packer->set_protocol_id(static_cast<unsigned long>(protocol));
+    return packer;
 }
 
 }  // namespace
@@ -198,15 +201,11 @@ bool pack_items(cfg_message& message, int attribute, int protocol, std::span<con
     const Record* content = content_of(message, attribute);
     if (!content) return false;
     constexpr size_t reserve = 1024;
-    return with_packer(
-        message, protocol,
-        [&](cfg_std_packer& packer) {
-            for (const void* item : items)
-                if (!cfgobj_processor(*content, const_cast<void*>(item)).pack(packer)) return false;
-            message.set_string(attribute, {packer.str(), static_cast<size_t>(packer.str_size())});
-            return true;
-        },
-        reserve);
+    const auto packer = make_packer(message, protocol, reserve);
+    for (const void* item : items)
+        if (!cfgobj_processor(*content, const_cast<void*>(item)).pack(*packer)) return false;
+    message.set_string(attribute, {packer->str(), static_cast<size_t>(packer->str_size())});
+    return true;
 }
 
 bool unpack_items(const cfg_message& message, int attribute, int protocol, std::vector<Item>& items) {
@@ -215,19 +214,15 @@ bool unpack_items(const cfg_message& message, int attribute, int protocol, std::
     const Record* content = content_of(message, attribute);
     if (!content) return false;
     const size_t size = std::strlen(text);
-    return with_packer(
-        message, protocol,
-        [&](cfg_std_packer& packer) {
-            // A count in the message is the peer's word; the end of the text is not.
-            do {
-                cfgobj_processor item(*content, nullptr);
-                const bool is_read = item.unpack(packer);
-                items.push_back(own(*content, item.object_data));
-                if (!is_read || !item.object_data) return false;
-            } while (is_tagged(message.id(), protocol) && static_cast<size_t>(packer.str_size()) < size);
-            return true;
-        },
-        text, size);
+    const auto packer = make_packer(message, protocol, text, size);
+    // A count in the message is the peer's word; the end of the text is not.
+    do {
+        cfgobj_processor item(*content, nullptr);
+        const bool is_read = item.unpack(*packer);
+        items.push_back(own(*content, item.object_data));
+        if (!is_read || !item.object_data) return false;
+    } while (is_tagged(message.id(), protocol) && static_cast<size_t>(packer->str_size()) < size);
+    return true;
 }
 
 // ---- Passwords
