@@ -40,11 +40,11 @@ unsigned long ConfGetEventDBID(const _CfgEvent* event);  // of the object that i
 // ---- Connections
 
 // Connects, registers, and answers only when that is done. The parameters: "host", "port" (a text),
-// "protocol" of the connection ("simple"; "addp" notices a hung Kestrin while nothing is asked), "encoding"
-// ("1": our texts are UTF-8), "timeout"; the sections "transport", "application" and "proxy"; and the
-// section "kestrin" with "app-name", "app-type" (an integer), "user-name" and "user-password", which can
-// only be sent with Kestrin's key in VTRX_CFG_KEY. Without "encoding", a Kestrin that takes UTF-8 only gets
-// these texts in that. What it tells is never converted.
+// "protocol" of the connection ("simple"; "addp", with "addp-timeout" in seconds, notices a hung Kestrin
+// while nothing is asked), "encoding" ("1": our texts are UTF-8), "timeout"; the sections "transport",
+// "application" and "proxy"; and the section "kestrin" with "app-name", "app-type" (an integer), "user-name"
+// and "user-password", which can only be sent with Kestrin's key in VTRX_CFG_KEY. Without "encoding", a
+// Kestrin that takes UTF-8 only gets these texts in that. What it tells is never converted.
 //
 // Kestrin can ask for TLS before the password goes out, but whoever stands between can take that question
 // away, and can replay what he saw. Only "transport" with "tls" = "1" and "tls-target-name-check" = "host"
@@ -65,7 +65,8 @@ int ConfCleanup();  // closes all, and ends the client
 int ConfSetCallMode(int handle, CfgCallMode mode);
 // Events wait until their connection has a function. It may call everything here.
 int ConfSetDispatchFunction(int handle, CfgDispatchFunction function);
-// Reads what has come, and delivers the events: the connection's input handler for conn_set_input_handler.
+// Reads what has come, and delivers the events. Polls do this only after a call of
+// conn_set_input_handler(handle, ConfDispatch): without it, events come late or never.
 void ConfDispatch(int handle);
 
 // Where it is connected, and where to go when that is lost. The texts live until the connection is closed.
@@ -87,6 +88,8 @@ const char* ConfGetLocaleVersion(int handle);
 // Appends the objects that match the filter ("dbid", "name", "app_type"...) to the list; they are the
 // caller's. A failed call appends nothing.
 int ConfGetObjectInfo(int handle, int type, TKVList* filter, unsigned long* error, LIST* list);
+// An application's `changedOptions` change only what is there. What is new belongs into
+// `deltaApplication->options`; ConfDiffObject() fills both.
 int ConfChangeObjectInfo(int handle, int type, void* delta, unsigned long* error);
 // Subscribes to the changes of all objects of a type; tenant 0: of every tenant. Those that this connection
 // makes are told by their answers alone. A change can be told after an object was read that has it already,

@@ -9,6 +9,8 @@
 //   LMS|name|version
 //   id[:id to show]|level|name|format[|category]   one event a line; the level is a TLogPriority
 //
+// Debug events, and those of category 1, never go to a hub.
+//
 // The format is one of printf, as in CGLogServer::printf, but the text ends at %%, %lld, %zu and the like, of
 // which no compiler warns: 64-bit numbers are %ld, and a size_t is %lu.
 //
