@@ -139,13 +139,14 @@ int ConnectionPort::SetProtocol(::protocol* table) {
     auto layer = make_protocol(id, table, ProtocolUse::open_connection);
     if (!layer) return CONN_ERROR_INIT;
     ++protocol_version_;
-    return replace_protocol(std::move(*layer));
+    replace_protocol(std::move(*layer));
+    return CONN_SUCCESS;
 }
 
-int ConnectionPort::replace_protocol(std::unique_ptr<ConnProtocol> layer) {
+void ConnectionPort::replace_protocol(std::unique_ptr<ConnProtocol> layer) {
     if (protocol_) protocol_->BeforeReplace();
     ChangeProtocol(std::move(layer));
-    return protocol_ ? protocol_->AfterReplace() : int{CONN_SUCCESS};
+    if (protocol_) protocol_->AfterReplace();
 }
 
 std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> transport) {
@@ -214,8 +215,8 @@ void ConnectionPort::start_connect_timeout(int flags) {
         timer_.start(*this, "$connect", CONNLIB_CONNECT_TIMEOUT, milliseconds);
 }
 
-int ConnectionPort::continue_connect(const ConnResolved& resolved) {
-    if (resolved.request != dns_request) return CONN_SUCCESS;  // of an earlier connect
+void ConnectionPort::continue_connect(const ConnResolved& resolved) {
+    if (resolved.request != dns_request) return;  // of an earlier connect
     dns_request = -1;
     if (resolved.result != CONN_SUCCESS) {
         if (traced(CONN_TRACE_OPEN)) conn_printf("cannot-resolve(%d)\n", handle);
@@ -228,7 +229,6 @@ int ConnectionPort::continue_connect(const ConnResolved& resolved) {
                     ConnSockAddrToStringDebug(&resolved.address.saddr, text, sizeof text));
     const int result = Connect(resolved.address, connect_flags);
     if (result >= CONN_ERROR_INIT && in_use()) RaiseException(result, transport().last_error(), nullptr);
-    return result;
 }
 
 int ConnectionPort::Close(int flags) {
@@ -402,9 +402,9 @@ int ConnectionPort::Control(int command, void* arg, int size) {
         case CONNLIB_IS_VALID:
             return CONN_SUCCESS;
         case CONNLIB_RESOLVED:
-            return holds<ConnResolved>("CONN_ADDRINFO_EX", arg, size)
-                       ? continue_connect(*static_cast<ConnResolved*>(arg))
-                       : int{CONN_ERROR_ARG};
+            if (!holds<ConnResolved>("CONN_ADDRINFO_EX", arg, size)) return CONN_ERROR_ARG;
+            continue_connect(*static_cast<ConnResolved*>(arg));
+            return CONN_SUCCESS;
         case CONNLIB_REBIND:
             timer_.expired();
             try_listen();
@@ -428,7 +428,7 @@ void ConnectionPort::opened() {
     HandleEvent(CONN_EVENT_OPENED, nullptr, 0, nullptr);
 }
 
-int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* given) {
+void ConnectionPort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* given) {
     const auto note = [&](const char* what, bool with_parent) {
         if (given) std::copy(given, given + 2, address);
         if (!traced(CONN_TRACE_OPEN)) return;
@@ -444,10 +444,10 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
     switch (event) {
         case CONN_EVENT_SC_ACCEPTING:
             note("scaccepting", true);
-            return CONN_SUCCESS;
+            return;
         case CONN_EVENT_SC_CONNECTING:
             note("scconnecting", true);
-            return CONN_SUCCESS;
+            return;
         case CONN_EVENT_SC_ACCEPTED:
         case CONN_EVENT_ACCEPTED:
             ++owner.stat.accepted;
@@ -469,7 +469,7 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
         case CONN_EVENT_OUTPUT_EMPTY:
         case CONN_EVENT_HIGH_WATER:
             // It has no handler for them, but may poll until what had to wait has left.
-            if (old_style_ && !output_waited) return CONN_SUCCESS;
+            if (old_style_ && !output_waited) return;
             break;
         case CONN_EVENT_CLOSED:
             ++owner.stat.closed;
@@ -481,7 +481,7 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
             owner.remove(*this);
             break;
         default:
-            if (event >= CONN_EVENT_APP_DELAYED && event < 400) return CONN_SUCCESS;
+            if (event >= CONN_EVENT_APP_DELAYED && event < 400) return;
     }
     CONN_EVENT told{};
     told.event = event;
@@ -490,14 +490,14 @@ int ConnectionPort::HandleEvent(int event, const void* data, size_t size, const 
     told.data = data;
     told.size = static_cast<int>(size);
     told.app_proc = app_proc;
-    return owner.deliver(*this, told);
+    owner.deliver(*this, told);
 }
 
-int ConnectionPort::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+void ConnectionPort::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
     if (!old_style_ || !record.conn_input_queue || !data)
         return HandleEvent(CONN_EVENT_INPUT, data, size, from);
     queue_message(make_request(data, size, handle), from);
-    return dispatch_messages();
+    dispatch_messages();
 }
 
 void ConnectionPort::queue_message(request* message, const CONN_ADDRESS* from) {
@@ -515,9 +515,9 @@ void ConnectionPort::queue_message(request* message, const CONN_ADDRESS* from) {
     quorvane::append(arrived_, message);
 }
 
-int ConnectionPort::dispatch_messages() {
-    if (!arrived_.q_head && conn_queue_is_empty(record.conn_input_queue)) return CONN_SUCCESS;
-    return HandleEvent(CONN_EVENT_REQUEST, nullptr, 0, nullptr);
+void ConnectionPort::dispatch_messages() {
+    if (arrived_.q_head || !conn_queue_is_empty(record.conn_input_queue))
+        HandleEvent(CONN_EVENT_REQUEST, nullptr, 0, nullptr);
 }
 
 void ConnectionPort::count_received(size_t size) {

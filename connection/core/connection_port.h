@@ -57,10 +57,10 @@ public:
 
     // ---- up ----
     void opened();  // takes the descriptor for a handle, enters the table, raises event 0
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     void queue_message(request* message, const CONN_ADDRESS* from = nullptr);
-    int dispatch_messages();  // one event 4 for all of them
+    void dispatch_messages();  // one event 4 for all of them
     conn_queue take_arrived() { return std::exchange(arrived_, {}); }
     void count_received(size_t size);  // of messages
     void count_sent(size_t size);
@@ -129,9 +129,9 @@ private:
     friend class Visit;
     void link();  // the layers to their neighbours
     void retire(ConnPort& layer);
-    int replace_protocol(std::unique_ptr<ConnProtocol> layer);
+    void replace_protocol(std::unique_ptr<ConnProtocol> layer);
     int try_listen();
-    int continue_connect(const ConnResolved& resolved);
+    void continue_connect(const ConnResolved& resolved);
     int set_tos(const void* arg, int size);
 
     std::vector<std::unique_ptr<ConnPort>> layers_;  // between this port and the transport, from the top

@@ -1,7 +1,6 @@
 #include "connection/core/port.h"
 
 #include "connection/core/engine.h"
-#include "connection/events/requests.h"
 #include "connection/handles.h"
 #include "connection/transport/fd_port.h"
 
@@ -36,16 +35,19 @@ PORT_STATE ConnPort::GetState() const {
     return next_ ? next_->GetState() : PORT_STATE_UNKNOWN;
 }
 
-int ConnPort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
-    return prev_ ? prev_->HandleEvent(event, data, size, address) : int{CONN_SUCCESS};
+void ConnPort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+    if (prev_) prev_->HandleEvent(event, data, size, address);
 }
 
-int ConnPort::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
-    return prev_ ? prev_->HandleInput(data, size, from) : broken_stack("HandleInput", *this, CONN_ERROR_RECV);
+void ConnPort::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+    if (prev_)
+        prev_->HandleInput(data, size, from);
+    else  // the application has replaced this layer while it worked on the input
+        broken_stack("HandleInput", *this, CONN_ERROR_RECV);
 }
 
-int ConnPort::RaiseException(int result, int error, const CONN_ADDRESS* address) {
-    return in_use() ? top_->transport().fail(result, error, address) : int{CONN_SUCCESS};
+void ConnPort::RaiseException(int result, int error, const CONN_ADDRESS* address) {
+    if (in_use()) top_->transport().fail(result, error, address);
 }
 
 bool ConnPort::in_use() const {
@@ -66,10 +68,9 @@ ADDR_RESOLUTION_MODE ConnPort::resolution_mode() const {
 
 // ---- protocols ----------------------------------------------------------------------------------
 
-int ConnProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
-    const int result = take_input(data, size, from);
+void ConnProtocol::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
+    take_input(data, size);
     if (in_use()) count_held_input(held_input());
-    return result;
 }
 
 void ConnProtocol::recount(size_t size) {
@@ -84,8 +85,9 @@ void ConnProtocol::recount(size_t size) {
 int ConnProtocol::Control(int command, void* arg, int size) {
     switch (command) {
         case PROTOCOL_CONFIGURE:
-            return holds<xkv_list_tag*>("XKVList*", arg, size) ? Configure(*static_cast<xkv_list_tag**>(arg))
-                                                               : int{CONN_ERROR_ARG};
+            if (!holds<xkv_list_tag*>("XKVList*", arg, size)) return CONN_ERROR_ARG;
+            Configure(*static_cast<xkv_list_tag**>(arg));
+            return CONN_SUCCESS;
         case PROTOCOL_GET_LAYER:
             if (!holds<ConnProtocol*>("ConnProtocol*", arg, size)) return CONN_ERROR_ARG;
             *static_cast<ConnProtocol**>(arg) = this;
@@ -95,29 +97,9 @@ int ConnProtocol::Control(int command, void* arg, int size) {
     }
 }
 
-int ConnProtocol::AddMessage(const void* data, size_t size, const CONN_ADDRESS* from) {
-    if (!in_use()) return CONN_PORT_GONE;
-    connection().queue_message(make_request(data, size, connection().handle), from);
-    return CONN_SUCCESS;
-}
-
-int ConnProtocol::AddRequest(unsigned char* data, size_t size) {
-    request* message = adopt_request(data, size, in_use() ? connection().handle : -1);
-    if (!in_use()) {
-        conn_free_request(message);
-        return CONN_PORT_GONE;
-    }
-    connection().queue_message(message);
-    return CONN_SUCCESS;
-}
-
 bool ConnProtocol::peer_reads() const {
     constexpr size_t plenty = 1 << 20;
     return in_use() && connection().transport().output_size() < plenty;
-}
-
-int ConnProtocol::DispatchRequests() {
-    return in_use() ? connection().dispatch_messages() : int{CONN_PORT_GONE};
 }
 
 // ---- timers -------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
 //
 // What a layer may rely on:
 // - Everything runs under the instance's lock, constructors, destructors and expired timers included.
-// - A call upwards (HandleEvent, HandleInput, DispatchRequests, RaiseException) may call the application.
+// - A call upwards (HandleEvent, HandleInput, RaiseException) may call the application.
 //   The lock is given up meanwhile. So may Send, whose data can cross the high-water mark. Afterwards the
 //   connection may be closed, or this layer replaced: ask in_use() before touching anything, and if it says
 //   no, return. The layer itself is kept until the last call has left the connection.
@@ -50,8 +50,8 @@ public:
     virtual PORT_STATE GetState() const;
 
     // ---- up ----
-    virtual int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address);
-    virtual int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from);
+    virtual void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address);
+    virtual void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from);
 
     // The same layer for a connection that the present one,
     // a server, has accepted: configured, without a past.
@@ -59,7 +59,7 @@ public:
 
     // Reports a failure as event 8: a result code, an error
     // number, the address concerned. A second one is ignored.
-    int RaiseException(int result, int error, const CONN_ADDRESS* address);
+    void RaiseException(int result, int error, const CONN_ADDRESS* address);
 
     bool in_use() const;  // part of a connection that isn't closed
     ConnectionPort& connection() const { return *top_; }
@@ -83,16 +83,16 @@ class ConnProtocol : public ConnPort {
 public:
     ~ConnProtocol() override { count_held_input(0); }
 
-    virtual int Configure(xkv_list_tag* /*params*/) { return 0; }
-    virtual int BeforeReplace() { return 0; }  // by another protocol, on an open connection
-    virtual int AfterReplace() { return 0; }   // of another protocol
+    virtual void Configure(xkv_list_tag* /*params*/) {}
+    virtual void BeforeReplace() {}  // by another protocol, on an open connection
+    virtual void AfterReplace() {}   // of another protocol
 
     // True: a message goes out in the packets of framing/packets.h. ConnWriteAll then builds them once for
     // all connections and hands them to the layer below this one.
     virtual bool sends_plain_packets() const { return false; }
 
     // Takes in what has arrived, and hands on the messages that are whole.
-    virtual int take_input(const void* data, size_t size, const CONN_ADDRESS* from) = 0;
+    virtual void take_input(const void* data, size_t size) = 0;
     // How many bytes of input wait here, as the start of a message does for its rest. They count towards the
     // limits of the instance. A connection with any can't be upgraded to TLS, since what came in the clear
     // must not pass for protected.
@@ -111,16 +111,11 @@ public:
     // Likewise, for whoever works long on what he has read, but only if such a poll has come.
     virtual void answer_unread_poll() {}
 
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) final;
+    void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) final;
     int Control(int command, void* arg, int size) override;  // 2001: Configure, 2005: this layer
 
-    // Queues a complete message for the application.
-    int AddMessage(const void* data, size_t size, const CONN_ADDRESS* from = nullptr);  // copies
-    int AddRequest(unsigned char* data, size_t size);  // takes over a block from malloc
     // False: so much waits for the peer that an answer to what it sends would only add to it.
     bool peer_reads() const;
-    // Tells the application of what was queued: call it once, after the whole input has been looked at.
-    int DispatchRequests();
 
 protected:
     // Called after each input; by a layer itself only with 0, for each message that is whole. When memory is

@@ -97,22 +97,22 @@ std::unique_ptr<ConnPort> ConnADDPProtocol::Clone() const {
     return copy;
 }
 
-int ConnADDPProtocol::Configure(XKVList* params) {
+void ConnADDPProtocol::Configure(XKVList* params) {
     const char* name = params ? XKVListGetStringValue(params, "protocol") : nullptr;
     if (!name) {
         if (traced_here())
             conn_printf(params ? "addp_xconfig: protocol name is not specified\n"
                                : "addp_xconfig: NULL proto params\n");
-        return CONN_SUCCESS;
+        return;
     }
     if (same_name(name, "default") || same_name(name, "simple")) {
         timer_.stop();
         speaks_first_ = false;
-        return CONN_SUCCESS;
+        return;
     }
     if (!same_name(name, "addp")) {
         if (traced_here()) conn_printf("addp_xconfig: unknown protocol name %s\n", name);
-        return CONN_SUCCESS;
+        return;
     }
 
     speaks_first_ = true;
@@ -125,12 +125,11 @@ int ConnADDPProtocol::Configure(XKVList* params) {
 
     if (GetState() != PORT_STATE_CONNECTED) {
         print_configuration("addp_xconfig");
-        return CONN_SUCCESS;
+        return;
     }
     if (was_traced || traced_here()) print_configuration("addp_reconfig");
     restart(true, period_);
     announce('R');
-    return CONN_SUCCESS;
 }
 
 // ---- down ---------------------------------------------------------------------------------------
@@ -181,7 +180,10 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
             if (!holds<int>("int", arg, size)) return CONN_ERROR_ARG;
             int& value = *static_cast<int*>(arg);
             stops_at_mark_ = value;
-            if (!stops_at_mark_ && holds_input()) return release_input();
+            if (!stops_at_mark_ && holds_input()) {
+                release_input();
+                return CONN_SUCCESS;
+            }
             value = holds_input();
             // It is little that still comes, and in a burst thousands would wait long for their turns.
             if (stops_at_mark_ && mark_answered_) connection().transport().resume_input(FDPort::HELD_BACK);
@@ -261,14 +263,14 @@ int ConnADDPProtocol::XOn() {
 
 // ---- up -----------------------------------------------------------------------------------------
 
-int ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     if (event == CONN_EVENT_CONNECTED || event == CONN_EVENT_SC_CONNECTED) begin();
-    return ConnPort::HandleEvent(event, data, size, address);
+    ConnPort::HandleEvent(event, data, size, address);
 }
 
-int ConnADDPProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS* from) {
+void ConnADDPProtocol::take_input(const void* data, size_t size) {
     heard();
-    return ConnSimpleProtocol::take_input(data, size, from);
+    ConnSimpleProtocol::take_input(data, size);
 }
 
 void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {

@@ -18,9 +18,9 @@ public:
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int Control(int command, void* arg, int size) override;
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
-    int Configure(xkv_list_tag* params) override;
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void take_input(const void* data, size_t size) override;
+    void Configure(xkv_list_tag* params) override;
     std::unique_ptr<ConnPort> Clone() const override;
     bool speaks_control_packets() const override { return true; }
     bool sends_plain_packets() const override { return !marks_; }  // which count all messages

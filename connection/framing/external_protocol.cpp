@@ -51,48 +51,41 @@ int ConnExternalProtocol::Connect(const CONN_ADDRINFO& remote, int flags) {
     return result == CONN_SUCCESS && !(flags & CONN_ASYNC) ? Init() : result;
 }
 
-int ConnExternalProtocol::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void ConnExternalProtocol::HandleEvent(int event, const void* data, size_t size,
+                                       const CONN_ADDRESS* address) {
     const bool inbound = event == CONN_EVENT_ACCEPTED || event == CONN_EVENT_SC_ACCEPTED;
     const bool outbound = event == CONN_EVENT_CONNECTED || event == CONN_EVENT_SC_CONNECTED;
     if ((inbound || outbound) && Init() != CONN_SUCCESS) {
         conn_error_line("ext proto: %d cannot init %s connection\n", GetPortHandle(),
                         inbound ? "inbound" : "outbound");
         ConnPort::connection().Close(0);
-        return CONN_ERROR_INIT;
+        return;
     }
     if (event == CONN_EVENT_CLOSED) Dispose();
-    return ConnPort::HandleEvent(event, data, size, address);
+    ConnPort::HandleEvent(event, data, size, address);
 }
 
-int ConnExternalProtocol::BeforeReplace() {
-    Dispose();
-    return CONN_SUCCESS;
-}
-
-int ConnExternalProtocol::AfterReplace() {
+void ConnExternalProtocol::AfterReplace() {
     if (GetState() == PORT_STATE_CONNECTED || record()->conn_type == CONN_SERVER) Init();
-    return CONN_SUCCESS;
 }
 
-int ConnExternalProtocol::Configure(xkv_list_tag* params) {
+void ConnExternalProtocol::Configure(xkv_list_tag* params) {
     if (table_.proto_configure) table_.proto_configure(record(), params);
-    return CONN_SUCCESS;
 }
 
 // ---- packets ------------------------------------------------------------------------------------
 
 // What was refused must not get into the next datagram, which is the only input that still comes.
-int ConnExternalProtocol::refuse(int result, int error) {
+void ConnExternalProtocol::refuse(int result, int error) {
     drop_input();
     RaiseException(result, error, nullptr);
-    return result;
 }
 
-int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
+void ConnExternalProtocol::take_input(const void* data, size_t size) {
     if (!table_.proto_packet_length || !table_.proto_process_input) return refuse(CONN_ERROR_PROTOCOL, 0);
-    if (connection().silent()) return CONN_SUCCESS;  // the last output leaves, and nobody hears any more
     input_.append(static_cast<const char*>(data), size);
     while (held_input()) {
+        if (connection().silent()) return drop_input();  // the last output leaves, and nobody hears any more
         auto* next = reinterpret_cast<uint8_t*>(input_.data() + cut_);
         const int length = result_of(
             [&] { return table_.proto_packet_length(record(), next, static_cast<int>(held_input())); });
@@ -113,13 +106,11 @@ int ConnExternalProtocol::take_input(const void* data, size_t size, const CONN_A
         });
         if (processed < 0) return refuse(CONN_ERROR_PROTOCOL, 0);
         count_held_input(0);
-        const int result = ConnPort::HandleInput(message, static_cast<size_t>(message_size), nullptr);
-        if (result >= CONN_ERROR_INIT) return conn_traced("Port::HandleInput(packet,length,0,args)", result);
-        if (!in_use()) return CONN_PORT_GONE;
+        ConnPort::HandleInput(message, static_cast<size_t>(message_size), nullptr);
+        if (!in_use()) return;
     }
     if (cut_) std::string(input_, cut_).swap(input_);  // gives their memory back
     cut_ = 0;
-    return CONN_SUCCESS;
 }
 
 int ConnExternalProtocol::Control(int command, void* arg, int size) {

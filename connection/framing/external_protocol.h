@@ -16,12 +16,12 @@ public:
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void take_input(const void* data, size_t size) override;
     int Control(int command, void* arg, int size) override;
-    int Configure(xkv_list_tag* params) override;
-    int BeforeReplace() override;
-    int AfterReplace() override;
+    void Configure(xkv_list_tag* params) override;
+    void BeforeReplace() override { Dispose(); }
+    void AfterReplace() override;
     std::unique_ptr<ConnPort> Clone() const override {
         return std::make_unique<ConnExternalProtocol>(&table_);
     }
@@ -32,7 +32,7 @@ private:
     int Init();
     void Dispose();
     struct connection* record() const;
-    int refuse(int result, int error);
+    void refuse(int result, int error);
 
     protocol& table_;
     std::string input_;

@@ -8,11 +8,11 @@
 
 namespace quorvane {
 
-int ConnSetupProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
+void ConnSetupProtocol::take_input(const void* data, size_t size) {
     const auto* bytes = static_cast<const char*>(data);
     const size_t taken = std::min(size, header_size - input_.size());
     input_.append(bytes, taken);
-    if (input_.size() < header_size) return CONN_SUCCESS;
+    if (input_.size() < header_size) return;
 
     switch (conn_detect_protocol(input_.data(), header_size)) {
         case CONN_PROTO_SIMPLE:
@@ -20,25 +20,23 @@ int ConnSetupProtocol::take_input(const void* data, size_t size, const CONN_ADDR
             input_.append(bytes + taken, size - taken);
             return SetupProtocol();
         case CONN_PROTO_HELLO:
-            SayHello();
-            return CONN_SUCCESS;  // and again whenever more comes
+            return SayHello();  // and again whenever more comes
         case CONN_PROTO_STAT:
-            return CONN_SUCCESS;
+            return;
         case CONN_PROTO_KPL:
             break;
         default:
             conn_dump("wrong protocol", input_.data(), header_size);
     }
     RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);
-    return CONN_ERROR_PROTOCOL;
 }
 
 // ADDP serves both kinds of clients: it keeps silent until one speaks ADDP. This layer is history afterwards.
-int ConnSetupProtocol::SetupProtocol() {
+void ConnSetupProtocol::SetupProtocol() {
     auto layer = std::make_unique<ConnADDPProtocol>();
     ConnADDPProtocol& speaks = *layer;
     connection().ChangeProtocol(std::move(layer));
-    return speaks.HandleInput(input_.data(), input_.size(), nullptr);
+    speaks.HandleInput(input_.data(), input_.size(), nullptr);
 }
 
 void ConnSetupProtocol::SayHello() {

@@ -10,14 +10,14 @@ namespace quorvane {
 class ConnSetupProtocol final : public ConnProtocol {
 public:
     const char* GetName() const override { return "setup"; }
-    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void take_input(const void* data, size_t size) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSetupProtocol>(); }
     size_t held_input() const override { return input_.size() < header_size ? input_.size() : 0; }
     bool speaks_control_packets() const override { return true; }
 
 private:
     void SayHello();
-    int SetupProtocol();
+    void SetupProtocol();
 
     static constexpr size_t header_size = 4;
     std::string input_;  // its start, and the rest once it is known who reads that

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "connection/core/engine.h"
+#include "connection/events/requests.h"
 #include "connection/framing/packets.h"
 #include "connection/transport/fd_port.h"
 
@@ -15,20 +16,19 @@ int ConnSimpleProtocol::Send(const _CBUFFER* buffers, int count, const CONN_ADDR
     return packets.count() ? ConnPort::Send(packets.pieces(), packets.count(), to) : int{CONN_ERROR_ARG};
 }
 
-int ConnSimpleProtocol::take_input(const void* data, size_t size, const CONN_ADDRESS*) {
-    if (parser_.fault() != FrameFault::none) return CONN_ERROR_PROTOCOL;
+void ConnSimpleProtocol::take_input(const void* data, size_t size) {
+    if (parser_.fault() != FrameFault::none) return;
     if (held_) {
         held_->append(static_cast<const char*>(data), size);
-        return CONN_SUCCESS;
+        return;
     }
     parser_.set_longest(lib().limits.message);
     ByteReader input(data, size);
     connection().messages_in_place ? show_messages(input) : queue_messages(input);
-    if (!in_use()) return CONN_PORT_GONE;
+    if (!in_use()) return;
     if (parser_.fault() != FrameFault::none) return report_fault();
     put_back_ = input.left();
     if (put_back_) connection().transport().put_back(input.take(put_back_), put_back_);
-    return CONN_SUCCESS;
 }
 
 void ConnSimpleProtocol::take_control_packet(std::span<const uint8_t> packet, ByteReader& rest) {
@@ -43,27 +43,28 @@ void ConnSimpleProtocol::hold_input() {
     connection().transport().pause_input(FDPort::AT_MARK);
 }
 
-int ConnSimpleProtocol::release_input() {
+void ConnSimpleProtocol::release_input() {
     const std::string input = *std::exchange(held_, std::nullopt);
     const Reading here(connection().transport());
     connection().transport().resume_input(FDPort::AT_MARK);
-    return input.empty() ? int{CONN_SUCCESS} : HandleInput(input.data(), input.size(), nullptr);
+    if (!input.empty()) HandleInput(input.data(), input.size(), nullptr);
 }
 
 void ConnSimpleProtocol::queue_messages(ByteReader& input) {
     while (const auto frame = parser_.next(input)) {
         if (!frame->control) {
             count_held_input(0);
-            if (uint8_t* block = parser_.give_away())
-                AddRequest(block, frame->bytes.size());
-            else
-                AddMessage(frame->bytes.data(), frame->bytes.size());
+            const size_t size = frame->bytes.size();
+            const int fd = connection().handle;
+            uint8_t* const block = parser_.give_away();
+            connection().queue_message(block ? adopt_request(block, size, fd)
+                                             : make_request(frame->bytes.data(), size, fd));
             continue;
         }
         take_control_packet(frame->bytes, input);
         if (!in_use()) return;
     }
-    DispatchRequests();  // what came before a fault was good
+    connection().dispatch_messages();  // what came before a fault was good
 }
 
 // ---- messages where they stand ------------------------------------------------------------------
@@ -125,7 +126,7 @@ void ConnSimpleProtocol::drop_input() {
     ConnProtocol::drop_input();
 }
 
-int ConnSimpleProtocol::report_fault() {
+void ConnSimpleProtocol::report_fault() {
     const auto head = parser_.head();
     switch (parser_.fault()) {
         case FrameFault::control_packet:
@@ -139,15 +140,13 @@ int ConnSimpleProtocol::report_fault() {
         case FrameFault::too_long:
             conn_error_line("conn:sp: no room for a message of %u bytes\n",
                             static_cast<unsigned>(parser_.announced()));
-            RaiseException(CONN_ERROR_MEMORY, EMSGSIZE, nullptr);
-            return CONN_ERROR_MEMORY;
+            return RaiseException(CONN_ERROR_MEMORY, EMSGSIZE, nullptr);
         default:
             conn_error_line("conn:sp: wrong protocol\n");
             if (conn_trace_flags & CONN_TRACE_ERROR)
                 conn_dump("header", head.data(), static_cast<int>(head.size()));
     }
     RaiseException(CONN_ERROR_PROTOCOL, 0, nullptr);
-    return CONN_ERROR_PROTOCOL;
 }
 
 }  // namespace quorvane

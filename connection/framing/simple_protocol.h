@@ -15,7 +15,7 @@ public:
 
     const char* GetName() const override { return "simple"; }
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
-    int take_input(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void take_input(const void* data, size_t size) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSimpleProtocol>(); }
     bool sends_plain_packets() const override { return true; }
     size_t held_input() const override {
@@ -29,7 +29,7 @@ protected:
     // For the handler of a control packet: what comes behind it waits until it is released.
     void hold_input();
     bool holds_input() const { return held_.has_value(); }
-    int release_input();  // like a call upwards
+    void release_input();  // like a call upwards
     const FrameParser& parser() const { return parser_; }
 
 private:
@@ -37,7 +37,7 @@ private:
     void take_control_packet(std::span<const uint8_t> packet, ByteReader& rest);
     void queue_messages(ByteReader& input);
     void show_messages(ByteReader& input);
-    int report_fault();
+    void report_fault();
 
     FrameParser parser_;
     size_t put_back_ = 0;              // bytes that the transport has again

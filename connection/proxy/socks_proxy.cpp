@@ -50,46 +50,48 @@ int ConnSocksProxy::request_connect() {
     return ConnPort::Send(&buffer, 1, nullptr);
 }
 
-int ConnSocksProxy::refused() {
+void ConnSocksProxy::refused() {
     if (traced(0))
         conn_printf("SOCKS(%d,%d): Incorrect %s response\n", GetPortHandle(), static_cast<int>(handshake()),
                     method_agreed_ ? "connect" : "handshake");
-    return RaiseException(CONN_ERROR_PROXY, CONN_ERROR_IO, nullptr);
+    RaiseException(CONN_ERROR_PROXY, CONN_ERROR_IO, nullptr);
 }
 
 int ConnSocksProxy::Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) {
     return handshake() == Handshake::done ? ConnPort::Send(buffers, count, to) : int{CONN_ERROR_STATE};
 }
 
-int ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void ConnSocksProxy::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     if (event == CONN_EVENT_CONNECTED) {
         // The application hears of it once the proxy has reached the target.
         if (address) std::copy(address, address + 2, addresses_);
-        return request_method();
+        request_method();
+    } else {
+        HandshakePort::HandleEvent(event, data, size, address);
     }
-    return HandshakePort::HandleEvent(event, data, size, address);
 }
 
-int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
+void ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) {
     if (handshake() == Handshake::done) {
         // TLS, if there is any, stands between this and the protocol.
         if (connection().secured) return ConnPort::HandleInput(data, size, from);
         keep(data, size);
-        pass_on();
-        return CONN_SUCCESS;
+        return pass_on();
     }
-    if (handshake() != Handshake::as_client) return CONN_ERROR_INIT;
+    if (handshake() != Handshake::as_client) return;
 
     ByteReader input(data, size);
     SocksReply::Answer answer = reply_.read(input);
     if (answer == SocksReply::Answer::granted && !method_agreed_) {
         method_agreed_ = true;
         reply_ = SocksReply(SocksReply::Kind::connect);
-        const int result = request_connect();
-        if (result >= CONN_ERROR_INIT) return conn_traced("SendConnectRequest()", result);
+        if (const int result = request_connect(); result >= CONN_ERROR_INIT) {
+            conn_traced("SendConnectRequest()", result);
+            return;
+        }
         answer = reply_.read(input);
     }
-    if (answer == SocksReply::Answer::incomplete) return CONN_SUCCESS;
+    if (answer == SocksReply::Answer::incomplete) return;
     if (answer == SocksReply::Answer::refused) return refused();
 
     end_handshake(true);
@@ -98,7 +100,6 @@ int ConnSocksProxy::HandleInput(const void* data, size_t size, const CONN_ADDRES
     keep(input.take(left), left);
     if (!blocking_) ConnPort::HandleEvent(CONN_EVENT_CONNECTED, nullptr, 0, addresses_);
     pass_on();
-    return CONN_SUCCESS;
 }
 
 }  // namespace quorvane

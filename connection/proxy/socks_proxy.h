@@ -14,14 +14,14 @@ public:
     const char* GetName() const override { return "SockProxy"; }
     int Connect(const CONN_ADDRINFO& target, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;
     std::unique_ptr<ConnPort> Clone() const override { return std::make_unique<ConnSocksProxy>(proxy_); }
 
 private:
     int request_method();
     int request_connect();
-    int refused();
+    void refused();
 
     const CONN_ADDRESS proxy_;
     CONN_ADDRESS addresses_[2] = {};  // local, and the proxy's

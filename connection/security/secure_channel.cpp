@@ -151,27 +151,25 @@ int ConnSecureChannel::HandleUpgrade(bool as_server, const void* data, size_t si
     return begin(as_server ? Handshake::as_server : Handshake::as_client);
 }
 
-int ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void ConnSecureChannel::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     switch (event) {
-        case CONN_EVENT_CONNECTED: {
+        case CONN_EVENT_CONNECTED:
             ConnPort::HandleEvent(CONN_EVENT_SC_CONNECTING, data, size, address);
-            const int result = begin(Handshake::as_client);
-            if (result >= CONN_ERROR_INIT) RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_CONNECT, nullptr);
-            return result;
-        }
+            if (begin(Handshake::as_client) >= CONN_ERROR_INIT)
+                RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_CONNECT, nullptr);
+            return;
         case CONN_EVENT_ACCEPTED:
             ConnPort::HandleEvent(CONN_EVENT_SC_ACCEPTING, data, size, address);
-            if (begin(Handshake::as_server) < CONN_ERROR_INIT) return CONN_SUCCESS;
-            connection().Close(0);
-            return CONN_ERROR_ACCEPT;
+            if (begin(Handshake::as_server) >= CONN_ERROR_INIT) connection().Close(0);
+            return;
         case CONN_EVENT_EXCEPTION:
             if (handshake() != Handshake::as_server || upgrade_) break;
             // The application has not heard of this connection yet, and need not.
             end_handshake(false);
             connection().Close(0);
-            return CONN_SUCCESS;
+            return;
     }
-    return HandshakePort::HandleEvent(event, data, size, address);
+    HandshakePort::HandleEvent(event, data, size, address);
 }
 
 std::unique_ptr<ConnPort> ConnSecureChannel::Clone() const {
@@ -226,7 +224,8 @@ int ConnSecureChannel::OnException(const SCHANNEL_ERROR_INFO* info) {
     if (handshake() == Handshake::done) end_handshake(false);  // what waits can't be protected any more
     // The peer gets its alert now: whoever hears of the failure closes the connection at once.
     if (in_use() && connection().transport().output_size()) connection().transport().write_output();
-    return RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
+    RaiseException(CONN_ERROR_SECURITY, CONN_ERROR_IO, nullptr);
+    return CONN_SUCCESS;
 }
 
 void ConnSecureChannel::LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) const {
@@ -287,18 +286,18 @@ int ConnSecureChannel::protect(const void* bytes, size_t size) {
     return result;
 }
 
-int ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
-    if (!channel_) return CONN_ERROR_NO_SECURITY_MODULE;
+void ConnSecureChannel::HandleInput(const void* data, size_t size, const CONN_ADDRESS*) {
+    if (!channel_) return;
     // Who has given up while it waited for its turn would only make the others give up, too.
     if (handshake() == Handshake::as_server && !std::exchange(is_heard_, true) && has_left(GetPortHandle()))
         return RaiseException(CONN_ERROR_RECV, 0, nullptr);
     take_input();  // the rest of what a callback waits in the middle of
     input_ = {static_cast<const char*>(data), size};
-    return take_input();
+    take_input();
 }
 
 // In pieces of which each has gone up before it leaves the processor's cache.
-int ConnSecureChannel::take_input() {
+void ConnSecureChannel::take_input() {
     constexpr size_t piece = 32 * 1024;
     int result = CONN_SUCCESS;
     while (!input_.empty() && in_use() && result < CONN_ERROR_INIT) {
@@ -308,7 +307,6 @@ int ConnSecureChannel::take_input() {
         tell();
     }
     input_ = {};
-    return result;
 }
 
 int ConnSecureChannel::Control(int command, void* arg, int size) {

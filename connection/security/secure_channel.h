@@ -34,8 +34,8 @@ public:
     int Connect(const CONN_ADDRINFO& remote, int flags) override;
     int Send(const _CBUFFER* buffers, int count, const CONN_ADDRESS* to) override;
     int Control(int command, void* arg, int size) override;
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
-    int HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;  // protected bytes
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from) override;  // protected bytes
     std::unique_ptr<ConnPort> Clone() const override;
 
     // On an open connection. As a client, `data` is the first that goes out protected.
@@ -57,7 +57,7 @@ private:
     int Init();
     int begin(Handshake role);
     std::string peer_host() const;
-    int take_input();
+    void take_input();
     void tell();
     void tell_established(const _CONN_SECURE_CONNECTION_INFO* info);
     void LogCertInfo(const _CONN_SECURE_CONNECTION_INFO& info) const;

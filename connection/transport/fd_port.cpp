@@ -63,7 +63,7 @@ constexpr Rule rules[] = {
 
 }  // namespace
 
-int FDPort::notify(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void FDPort::notify(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     for (const Rule& rule : rules) {
         if (rule.state != state_ || rule.event != event) continue;
         if (rule.next != PORT_STATE_ERROR || !survives_errors()) state_ = rule.next;
@@ -77,19 +77,19 @@ int FDPort::notify(int event, const void* data, size_t size, const CONN_ADDRESS*
             case Reaction::GivenUp:
                 return finish_close(true, output_size() + conn_unacknowledged(fd()));
             case Reaction::Ignore:
-                return CONN_SUCCESS;
+                return;
             case Reaction::Accepted:
                 connection().opened();
-                return in_use() ? HandleEvent(event, data, size, address) : CONN_PORT_GONE;
+                if (in_use()) HandleEvent(event, data, size, address);
+                return;
         }
     }
     conn_count_error();
     if (traced(CONN_TRACE_TIMER)) conn_printf("Invalid notification %d, port state %d\n", event, state_);
-    return CONN_ERROR_STATE;
 }
 
-int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
-    if (state_ == PORT_STATE_ERROR || state_ == PORT_STATE_CLOSED) return CONN_SUCCESS;
+void FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
+    if (state_ == PORT_STATE_ERROR || state_ == PORT_STATE_CLOSED) return;
     if (traced(CONN_TRACE_OPEN))
         conn_printf("raise_exception(%s %d,%d,%s,%d,%s)\n", GetName(), fd(), result, ConnGetErrorName(result),
                     error, ConnGetOsErrorName(error));
@@ -97,7 +97,7 @@ int FDPort::fail(int result, int error, const CONN_ADDRESS* address) {
     // A failed descriptor would be reported again and again. But who has said all may still read.
     if (!survives_errors()) stop_waiting_for(is_paused(ENDED) ? READABLE : ~0);
     const PORT_ERROR_INFO info{result, error, address};
-    return notify(CONN_EVENT_EXCEPTION, &info, sizeof info);
+    notify(CONN_EVENT_EXCEPTION, &info, sizeof info);
 }
 
 // ---- closing ------------------------------------------------------------------------------------
@@ -116,14 +116,15 @@ int FDPort::Close(int flags) {
         if (!output_size()) write_next_pass();  // looks again whether all has left
         return CONN_PENDING;
     }
-    return finish_close(false);
+    finish_close(false);
+    return CONN_SUCCESS;
 }
 
 void FDPort::force_close() {
     if (state_ != PORT_STATE_CLOSED) finish_close(false);
 }
 
-int FDPort::finish_close(bool tell, size_t given_up) {
+void FDPort::finish_close(bool tell, size_t given_up) {
     expiration_.stop();
     const bool has_said_all = !output_size();
     drop_output();
@@ -133,10 +134,9 @@ int FDPort::finish_close(bool tell, size_t given_up) {
     state_ = PORT_STATE_CLOSED;
     if (has_said_all) take_leave();
     static constexpr int status = 0;  // the event may have to wait
-    const int result = HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, given_up, nullptr);
+    HandleEvent(CONN_EVENT_CLOSED, tell ? &status : nullptr, given_up, nullptr);
     if (descriptor_.use_count() > 1) descriptor_->end_waits();
     descriptor_.reset();  // only now may its number name a new connection
-    return result;
 }
 
 void FDPort::address_pair(CONN_ADDRESS (&pair)[2]) const {

@@ -93,7 +93,8 @@ public:
 
 protected:
     // What happened to the descriptor; decides by the state what becomes of it.
-    int notify(int event, const void* data = nullptr, size_t size = 0, const CONN_ADDRESS* address = nullptr);
+    void notify(int event, const void* data = nullptr, size_t size = 0,
+                const CONN_ADDRESS* address = nullptr);
     int adopt(int fd);  // 1024 when the library can't serve it, which closes it
     bool bind_to(const _CONN_SOCKADDR& local, int size);  // false: errno tells why not
     void set_state(PORT_STATE state) { state_ = state; }
@@ -127,8 +128,8 @@ protected:
 
 private:
     friend class ConnPort;  // RaiseException
-    int fail(int result, int error, const CONN_ADDRESS* address);
-    int finish_close(bool tell, size_t given_up = 0);
+    void fail(int result, int error, const CONN_ADDRESS* address);
+    void finish_close(bool tell, size_t given_up = 0);
     void set_pauses(int pauses);
     void apply_interest();
 

@@ -58,7 +58,8 @@ int HandshakePort::Control(int command, void* arg, int size) {
     }
     if (command != PORT_HANDSHAKE_TIMEOUT || !limit_.running()) return ConnPort::Control(command, arg, size);
     limit_.expired();
-    return RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+    RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
+    return CONN_SUCCESS;
 }
 
 PORT_STATE HandshakePort::GetState() const {
@@ -67,16 +68,16 @@ PORT_STATE HandshakePort::GetState() const {
                                                                                : state;
 }
 
-int HandshakePort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
+void HandshakePort::HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) {
     if (running()) {
         // That the handshake's own output has left is nobody's business above.
-        if (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER) return CONN_SUCCESS;
+        if (event == CONN_EVENT_OUTPUT_EMPTY || event == CONN_EVENT_HIGH_WATER) return;
         if (event == CONN_EVENT_EXCEPTION) {
             end_handshake(false);
-            if (blocking_) return CONN_SUCCESS;
+            if (blocking_) return;
         }
     }
-    return ConnPort::HandleEvent(event, data, size, address);
+    ConnPort::HandleEvent(event, data, size, address);
 }
 
 }  // namespace quorvane

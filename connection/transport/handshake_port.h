@@ -12,7 +12,7 @@ class HandshakePort : public ConnPort {
 public:
     int Control(int command, void* arg, int size) override;
     PORT_STATE GetState() const override;
-    int HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
+    void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address) override;
 
 protected:
     enum class Handshake { none, as_client, as_server, done, failed };
