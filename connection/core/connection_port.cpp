@@ -103,7 +103,6 @@ void ConnectionPort::link() {
     };
     for (auto& layer : layers_) join(*layer);
     if (transport_) join(*transport_);
-    sends_plain_packets_ = layers_.size() == 1 && protocol_ && protocol_->sends_plain_packets();
 }
 
 void ConnectionPort::append(std::unique_ptr<ConnPort> layer) {

@@ -76,11 +76,10 @@ public:
     bool old_style() const { return old_style_; }
     conn_queue* input_queue() const { return record.conn_input_queue; }
     bool has_own_queue() const { return record.conn_input_queue == &own_queue_; }
-    // Whether a framed message for many connections may go straight to the transport of this one.
-    bool sends_plain_packets() const { return sends_plain_packets_; }
     // Whether the protocol takes a keep-alive next, if one comes.
     bool takes_keep_alives() const;
-    bool reads_from_system() const { return layers_.size() == 1 && protocol_; }  // without a layer between
+    // Whether no layer stands between the protocol and the transport.
+    bool is_direct() const { return protocol_ && layers_.size() == 1; }
     void print(int number);
 
     ConnLib& owner;
@@ -140,7 +139,6 @@ private:
     int protocol_version_ = 0;          // counts the application's changes; a server's when it accepted this
     std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
     int visitors_ = 0;                                // calls that are inside this connection
-    bool sends_plain_packets_ = false;  // only the protocol is between this port and the transport
     conn_queue arrived_{};              // messages of the present input
     uint64_t bytes_received_ = 0;
     uint64_t bytes_sent_ = 0;

@@ -396,7 +396,7 @@ unsigned ConnADDPProtocol::unread_poll() const {
     std::string input(static_cast<size_t>(conn_arrived(fd).unread), '\0');
     const ssize_t size = recv(fd, input.data(), input.size(), MSG_PEEK | MSG_DONTWAIT);
     input.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
-    if (!connection().reads_from_system()) {  // over TLS, hardly anything else makes so short a record
+    if (!connection().is_direct()) {  // over TLS, hardly anything else makes so short a record
         if (!peer_speaks_) return 0;
         const auto comes = [&](char length) {
             return input.find({'\x17', 3, 3, 0, length}) != std::string::npos;

@@ -72,7 +72,7 @@ void ConnSimpleProtocol::queue_messages(ByteReader& input) {
 class ConnSimpleProtocol::Messages final : public ConnMessages {
 public:
     Messages(ConnSimpleProtocol& protocol, ByteReader& input)
-        : protocol_(protocol), input_(input), from_system_(protocol.connection().sends_plain_packets()) {}
+        : protocol_(protocol), input_(input), from_system_(protocol.connection().is_direct()) {}
 
     // Whether there is one at all. It stays the next.
     bool begin() { return has_first_ = find(first_); }

@@ -391,7 +391,7 @@ void FDTCPPort::read(int events) {
 void FDTCPPort::answer_keep_alives() {
     char input[1000];
     while (connection().takes_keep_alives()) {
-        const bool is_clear = connection().reads_from_system();
+        const bool is_clear = connection().is_direct();
         const ssize_t size = recv(fd(), input, is_clear ? control_packet_size : sizeof input,
                                   is_clear ? MSG_DONTWAIT | MSG_PEEK : MSG_DONTWAIT);
         if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;

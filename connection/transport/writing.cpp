@@ -35,7 +35,7 @@ int ConnLib::write_all(CONN_HANDLE* const* handles, int count, Packets make_pack
             continue;
         }
         if (!piece.block) piece = make_packets();
-        const bool direct = to.sends_plain_packets() || to.transport().protects();
+        const bool direct = to.is_direct() || to.transport().protects();
         const auto taken = direct ? to.transport().take_piece(piece) : FDPort::Taken::No;
         if (taken == FDPort::Taken::BeyondHighWater) full.push_back(found->port);
         if (taken != FDPort::Taken::No) {
