@@ -32,7 +32,6 @@ public:
     ~ConnectionPort() override;
 
     const char* GetName() const override { return "conn"; }
-    std::unique_ptr<ConnPort> Clone() const override { return nullptr; }  // accept() copies the stack
 
     // ---- the stack ----
     void append(std::unique_ptr<ConnPort> layer);  // at the bottom; the transport comes last

@@ -29,7 +29,6 @@ struct ReadyDescriptor {
 class Poller {
 public:
     virtual ~Poller() = default;
-    virtual const char* name() const = 0;
     virtual bool serves(int /*fd*/) const { return true; }
 
     // From `before` to `now`, both of READABLE and WRITABLE. 0, or the system's error number.

@@ -79,7 +79,6 @@ public:
         if (epoll_ >= 0) close(epoll_);
     }
     bool ok() const { return epoll_ >= 0; }
-    const char* name() const override { return "epoll"; }
     bool notices_changes() const override { return files_.empty(); }
 
     int set_interest(DescriptorId id, int before, int now) override {
@@ -132,8 +131,6 @@ private:
 
 class PollPoller final : public Poller {
 public:
-    const char* name() const override { return "poll"; }
-
     int set_interest(DescriptorId id, int before, int now) override {
         if (static_cast<size_t>(id.fd) >= places_.size())
             places_.resize(static_cast<size_t>(id.fd) + 1, nowhere);
@@ -204,7 +201,6 @@ private:
 
 class SelectPoller final : public Poller {
 public:
-    const char* name() const override { return "select"; }
     bool serves(int fd) const override { return fd < FD_SETSIZE; }
 
     int set_interest(DescriptorId id, int, int now) override {

@@ -62,9 +62,6 @@ CONN_HANDLE* ConnPort::GetConnHandle() const {
 int ConnPort::GetPortHandle() const {
     return top_ ? top_->transport().fd() : -1;
 }
-ADDR_RESOLUTION_MODE ConnPort::resolution_mode() const {
-    return top_->resolution;
-}
 
 // ---- protocols ----------------------------------------------------------------------------------
 

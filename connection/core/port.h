@@ -53,9 +53,9 @@ public:
     virtual void HandleEvent(int event, const void* data, size_t size, const CONN_ADDRESS* address);
     virtual void HandleInput(const void* data, size_t size, const CONN_ADDRESS* from);
 
-    // The same layer for a connection that the present one,
-    // a server, has accepted: configured, without a past.
-    virtual std::unique_ptr<ConnPort> Clone() const = 0;
+    // The same layer for a connection that the present one, a server, has accepted: configured, without a
+    // past. The two ends of the stack are made anew, and need none.
+    virtual std::unique_ptr<ConnPort> Clone() const { return nullptr; }
 
     // Reports a failure as event 8: a result code, an error
     // number, the address concerned. A second one is ignored.
@@ -66,7 +66,6 @@ public:
     ConnLib& lib() const;
     CONN_HANDLE* GetConnHandle() const;
     int GetPortHandle() const;  // the descriptor, for traces and control packets
-    ADDR_RESOLUTION_MODE resolution_mode() const;
     bool traced(unsigned line_class) const {  // CONN_TRACE_OPEN and the like
         return conn_trace_flags & (line_class | CONN_TRACE_PORTS);
     }

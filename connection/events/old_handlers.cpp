@@ -21,10 +21,6 @@ bool call_if_set(Handler handler, Argument argument) {
 
 int quorvane::OldConnectionEventProc(CONN_EVENT* event) {
     auto* record = static_cast<connection*>(event->cookie);
-    if (!record) {
-        ConnClose(event->handle, 0);
-        return CONN_ERROR_INTERNAL;
-    }
     const int fd = record->conn_socket;
     switch (event->event) {
         case CONN_EVENT_ACCEPTED:
@@ -47,7 +43,7 @@ int quorvane::OldConnectionEventProc(CONN_EVENT* event) {
         case CONN_EVENT_SEND_TIMEOUT:
             *conn_get_exception_cause() = 1;
             call_if_set(record->conn_exception_handler, fd);
-            return CONN_ERROR_TOO_SLOW;
+            break;
         default:
             break;
     }

@@ -29,7 +29,7 @@ std::atomic<int> conn_param_max_select_tout{-1};
 namespace {
 
 constexpr int unset = -1;
-std::atomic<int> reuse_address{1}, max_files{32768}, background_timers_timeout{0}, close_at_exception{1};
+std::atomic<int> reuse_address{1}, max_files{32768}, background_timers_timeout{0};
 extern std::atomic<int> ipv6, send_timeout, rebind_delay, pending_writes;
 
 constexpr unsigned all_traces =
@@ -369,8 +369,7 @@ void conn_configure_notify(const char* app, kv_list* options, kv_list* anex, con
 
 int conn_set_global_param(conn_global_params param, long value) {
     switch (param) {
-        case CONN_PARAM_CLOSE_AT_EXCEPT:
-            close_at_exception = static_cast<int>(value);
+        case CONN_PARAM_CLOSE_AT_EXCEPT:  // nothing depends on it
             return 0;
         case CONN_PARAM_MAX_SELECT_TOUT:
             conn_param_max_select_tout = static_cast<int>(value);

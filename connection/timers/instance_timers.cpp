@@ -33,7 +33,7 @@ int InstanceTimers::create(const CONN_CREATE* info, CONN_EVENT_PROC proc, int mi
         event.cookie = info->cookie;
         event.arg = info->arg;
         event.app_proc = info->app_proc;
-        background_.push_back({event, proc, {}, 0, false, 0});
+        background_.push_back({event, proc, {}, false, 0});
         if (out) *out = reinterpret_cast<CONN_HTIMER*>(intptr_t{background_id});
         lib_.wake_application();
         return CONN_SUCCESS;

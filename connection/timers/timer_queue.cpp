@@ -85,7 +85,7 @@ std::optional<ConnTimerQueue::Expired> ConnTimerQueue::take(int64_t now, uint64_
     if (heap_.size() == 1 || timers_[heap_[1]].due > now || timers_[heap_[1]].order > armed_before) return {};
     const uint32_t slot = heap_[1];
     const Timer& timer = timers_[slot];
-    Expired expired{{}, timer.proc, timer.name, timer.due, timer.internal, timer.flags & periodic};
+    Expired expired{{}, timer.proc, timer.name, timer.internal, timer.flags & periodic};
     expired.event.event = CONN_EVENT_TIMER;
     expired.event.handle = quorvane::handle_of(-1);
     expired.event.id = static_cast<int>(reinterpret_cast<uintptr_t>(handle_of(slot)));

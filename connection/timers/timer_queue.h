@@ -17,7 +17,6 @@ public:
         CONN_EVENT event;
         CONN_EVENT_PROC proc;
         std::string name;
-        int64_t due;
         bool internal;  // runs under the instance's lock
         int periodic;   // CONN_TIMER_FIXED_RATE or CONN_TIMER_FIXED_DELAY, else 0
     };

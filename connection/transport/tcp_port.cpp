@@ -70,7 +70,6 @@ public:
 
     const char* GetName() const override { return "tcp"; }
     Transport GetTransport() const override { return TCP; }
-    std::unique_ptr<ConnPort> Clone() const override { return nullptr; }  // accept_one() makes one
 
     int open(const _CONN_SOCKADDR& local, int size, bool bind_now) override;
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;

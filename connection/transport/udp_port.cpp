@@ -26,7 +26,6 @@ class FDUDPPort final : public FDPort {
 public:
     const char* GetName() const override { return "udp"; }
     Transport GetTransport() const override { return UDP; }
-    std::unique_ptr<ConnPort> Clone() const override { return make_udp_port(); }
 
     int open(const _CONN_SOCKADDR& local, int size, bool bind_now) override;
     int Listen(const CONN_ADDRESS& address, int backlog, int flags) override;
@@ -101,7 +100,7 @@ int FDUDPPort::find_address(const CONN_ADDRESS& of, CONN_ADDRESS& out) {
     int result = ConnAddressGetSockAddrLocal(&of, &out);  // knows all but names
     if (result == CONN_ERROR_RESOLVE) {
         Unlocked gap(lib().lock);
-        result = ConnAddressGetSockAddrEx(&of, &out, resolution_mode());
+        result = ConnAddressGetSockAddrEx(&of, &out, connection().resolution);
     }
     // A socket from before IPv6 was switched on takes no mapped address; one of IPv6 takes both.
     if (const sockaddr_in ipv4 = ipv4_of(out.addr.saddr); ipv4.sin_family)

@@ -15,7 +15,6 @@ public:
 
     const char* GetName() const override { return "fd"; }
     Transport GetTransport() const override { return FD; }
-    std::unique_ptr<ConnPort> Clone() const override { return nullptr; }
 
     int open(const _CONN_SOCKADDR&, int, bool) override { return CONN_ERROR_INIT; }
     int take_over(int) override {
