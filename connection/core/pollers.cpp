@@ -3,9 +3,7 @@
 #include <sys/epoll.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "connection/core/poller.h"
 #include "connection/timers/timer_queue.h"
@@ -127,39 +125,41 @@ private:
     std::vector<ReadyDescriptor> files_;
 };
 
-// ---- poll: the system gets the whole list with each wait ----------------------------------------
+// ---- poll and select: the system gets the whole list with each wait ------------------------------
 
-class PollPoller final : public Poller {
+class ListPoller : public Poller {
 public:
-    int set_interest(DescriptorId id, int before, int now) override {
-        if (static_cast<size_t>(id.fd) >= places_.size())
-            places_.resize(static_cast<size_t>(id.fd) + 1, nowhere);
-        size_t& place = places_[static_cast<size_t>(id.fd)];
-        if (!before) {
-            place = waits_.size();
-            waits_.push_back({id.fd, 0, 0});
-            generations_.push_back(id.generation);
-        }
-        if (!now) {
-            places_[static_cast<size_t>(waits_.back().fd)] = place;
-            waits_[place] = waits_.back();
-            generations_[place] = generations_.back();
-            waits_.pop_back();
-            generations_.pop_back();
-            place = nowhere;
-        } else {
-            waits_[place].events =
-                static_cast<short>((now & READABLE ? POLLIN : 0) | (now & WRITABLE ? POLLOUT : 0));
-        }
+    int set_interest(DescriptorId id, int, int now) final {
+        const auto place = static_cast<size_t>(id.fd);
+        if (place >= interests_.size()) interests_.resize(place + 1);
+        interests_[place] = {id, now};
         return 0;
     }
 
+protected:
+    // By rising descriptors. A copy, since other threads may change the list during the wait.
+    std::vector<ReadyDescriptor> interests(const fd_set* filter = nullptr) const {
+        std::vector<ReadyDescriptor> copy;
+        for (const ReadyDescriptor& each : interests_)
+            if (each.events && (!filter || FD_ISSET(each.id.fd, filter))) copy.push_back(each);
+        return copy;
+    }
+
+private:
+    std::vector<ReadyDescriptor> interests_;  // by descriptor; most have none
+};
+
+class PollPoller final : public ListPoller {
+public:
     int wait(InstanceLock& lock, int timeout, const fd_set* filter,
              std::vector<ReadyDescriptor>& ready) override {
         if (filter) return CONN_ERROR_FILTER;
-        // Copies, since other threads may change the list meanwhile.
-        std::vector<pollfd> waits = waits_;
-        const std::vector<uint32_t> generations = generations_;
+        const std::vector<ReadyDescriptor> wanted = interests();
+        std::vector<pollfd> waits;
+        for (const auto& [id, events] : wanted) {
+            const int asked = (events & READABLE ? POLLIN : 0) | (events & WRITABLE ? POLLOUT : 0);
+            waits.push_back({id.fd, static_cast<short>(asked), 0});
+        }
         int count;
         {
             Unlocked gap(lock);
@@ -174,9 +174,8 @@ public:
             const short seen = waits[i].revents;
             if (!seen) continue;
             --count;
-            ready.push_back({{waits[i].fd, generations[i]},
-                             (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
-                                 (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0)});
+            ready.push_back({wanted[i].id, (seen & POLLIN ? READABLE : 0) | (seen & POLLOUT ? WRITABLE : 0) |
+                                               (seen & (POLLERR | POLLHUP | POLLNVAL) ? BROKEN : 0)});
         }
         return CONN_SUCCESS;
     }
@@ -190,40 +189,22 @@ private:
                     (each.events & POLLOUT ? "W" : "") + ",";
         conn_printf("%sN=%d,t/o=%d)", line.c_str(), static_cast<int>(waits.size()), timeout);
     }
-
-    static constexpr size_t nowhere = SIZE_MAX;
-    std::vector<pollfd> waits_;
-    std::vector<uint32_t> generations_;  // beside waits_
-    std::vector<size_t> places_;         // in waits_, by descriptor
 };
 
-// ---- select: no descriptor from 1024 on, but it can be asked for some of them -------------------
-
-class SelectPoller final : public Poller {
+// No descriptor from 1024 on, but it can be asked for some of them.
+class SelectPoller final : public ListPoller {
 public:
     bool serves(int fd) const override { return fd < FD_SETSIZE; }
 
-    int set_interest(DescriptorId id, int, int now) override {
-        (now & READABLE) ? FD_SET(id.fd, &read_) : FD_CLR(id.fd, &read_);
-        (now & WRITABLE) ? FD_SET(id.fd, &write_) : FD_CLR(id.fd, &write_);
-        generations_[id.fd] = id.generation;
-        if (now) highest_ = std::max(highest_, id.fd);
-        return 0;
-    }
-
     int wait(InstanceLock& lock, int timeout, const fd_set* filter,
              std::vector<ReadyDescriptor>& ready) override {
-        fd_set readable = read_, writable = write_;
-        while (highest_ >= 0 && !FD_ISSET(highest_, &read_) && !FD_ISSET(highest_, &write_)) --highest_;
-        const int size = highest_ + 1;
-        if (filter)
-            for (int fd = 0; fd < size; ++fd)
-                if (!FD_ISSET(fd, filter)) {
-                    FD_CLR(fd, &readable);
-                    FD_CLR(fd, &writable);
-                }
-        uint32_t generations[FD_SETSIZE];
-        memcpy(generations, generations_, sizeof *generations * static_cast<size_t>(size));
+        const std::vector<ReadyDescriptor> wanted = interests(filter);
+        fd_set readable{}, writable{};
+        for (const auto& [id, events] : wanted) {
+            if (events & READABLE) FD_SET(id.fd, &readable);
+            if (events & WRITABLE) FD_SET(id.fd, &writable);
+        }
+        const int size = wanted.empty() ? 0 : wanted.back().id.fd + 1;
         int count;
         {
             Unlocked gap(lock);
@@ -246,16 +227,16 @@ public:
             if (count >= 0 && postselect_hook) postselect_hook(asked, &readable, &writable, nullptr);
         }
         if (count == -EBADF) {  // one was closed: by another thread, or by the application behind our back
-            for (int fd = 0; fd < size; ++fd)
-                if ((FD_ISSET(fd, &read_) || FD_ISSET(fd, &write_)) && fcntl(fd, F_GETFD) < 0)
-                    ready.push_back({{fd, generations_[fd]}, BROKEN});
+            for (const auto& [id, events] : wanted)
+                if (fcntl(id.fd, F_GETFD) < 0) ready.push_back({id, BROKEN});
             return CONN_SUCCESS;
         }
         if (count < 0) return failed_wait("select", -count);
-        for (int fd = 0; fd < size && count > 0; ++fd) {
-            const int events =
-                (FD_ISSET(fd, &readable) ? READABLE : 0) | (FD_ISSET(fd, &writable) ? WRITABLE : 0);
-            if (events) ready.push_back({{fd, generations[fd]}, events});
+        if (count == 0) return CONN_SUCCESS;  // and the sets as they were, if a hook asked for none of them
+        for (const auto& [id, events] : wanted) {
+            const int seen =
+                (FD_ISSET(id.fd, &readable) ? READABLE : 0) | (FD_ISSET(id.fd, &writable) ? WRITABLE : 0);
+            if (seen) ready.push_back({id, seen});
         }
         return CONN_SUCCESS;
     }
@@ -272,10 +253,6 @@ private:
         }
         return digits;
     }
-
-    fd_set read_{}, write_{};
-    uint32_t generations_[FD_SETSIZE]{};
-    int highest_ = -1;
 };
 
 }  // namespace
