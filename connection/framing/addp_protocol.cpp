@@ -106,7 +106,7 @@ void ConnADDPProtocol::Configure(XKVList* params) {
         return;
     }
     if (same_name(name, "default") || same_name(name, "simple")) {
-        timer_.stop();
+        restart(0);
         speaks_first_ = false;
         return;
     }
@@ -128,7 +128,7 @@ void ConnADDPProtocol::Configure(XKVList* params) {
         return;
     }
     if (was_traced || traced_here()) print_configuration("addp_reconfig");
-    restart(true, period_);
+    restart(period_);
     announce('R');
 }
 
@@ -197,7 +197,7 @@ int ConnADDPProtocol::Control(int command, void* arg, int size) {
 void ConnADDPProtocol::begin() {
     if (!speaks_first_) return;
     if (traced_here()) conn_printf("(addp-init) client side ADDP timeout=%d\n", period_);
-    restart(true, period_);
+    restart(period_);
     announce('I');
 }
 
@@ -250,13 +250,13 @@ void ConnADDPProtocol::answer_unread_poll() {
 int ConnADDPProtocol::XOff(int seconds) {
     if (seconds <= 0) return CONN_ERROR_ARG;
     seconds = std::min(seconds, longest_period);
-    restart(true, seconds * 1000);
+    restart(seconds * 1000);
     send('X', static_cast<unsigned>(seconds));
     return CONN_SUCCESS;
 }
 
 int ConnADDPProtocol::XOn() {
-    restart(true, period_);
+    restart(period_);
     send('X', 0);
     return CONN_SUCCESS;
 }
@@ -269,7 +269,8 @@ void ConnADDPProtocol::HandleEvent(int event, const void* data, size_t size, con
 }
 
 void ConnADDPProtocol::take_input(const void* data, size_t size) {
-    heard();
+    polled_ = false;
+    if (!suspended_) last_heard_ = g_clock64();  // which counts when the timer expires
     ConnSimpleProtocol::take_input(data, size);
 }
 
@@ -288,7 +289,7 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
         case 'I':
         case 'R': {
             const int before = std::exchange(period_, number ? std::max(number, least_asked) : 0);
-            restart(true, period_);
+            restart(period_);
             if (command == 'I')
                 answer('i', static_cast<unsigned>(GetPortHandle()));
             else
@@ -308,13 +309,11 @@ void ConnADDPProtocol::HandleControlPacket(std::span<const uint8_t> packet) {
             answer('v', protocol_version);
             break;
         case 'X':
-            suspended_ = number != 0;
-            if (suspended_) {
-                enabled_ = false;
-                timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, std::min(number, longest_period) * 1000);
-            } else {
-                restart(true, period_);
-            }
+            if (number)
+                start_timer(std::min(number, longest_period) * 1000);
+            else
+                restart(period_);
+            suspended_ = number;
             break;
         case 'i':
             peer_info_ = number;
@@ -338,34 +337,28 @@ void ConnADDPProtocol::mark_came(unsigned number) {
 
 // ---- the keep-alive -----------------------------------------------------------------------------
 
-// A running timer is left alone when input comes: what was heard counts when it expires.
-void ConnADDPProtocol::restart(bool reconfigured, int period) {
-    if (reconfigured) enabled_ = period > 0;
-    polled_ = false;
-    if (enabled_ && timer_.running() && !reconfigured) {
-        last_heard_ = g_clock64();
-    } else if (enabled_) {
-        last_heard_ = 0;
-        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period);
-    } else if (!suspended_) {
-        timer_.stop();
-    }
+void ConnADDPProtocol::restart(int milliseconds) {
+    polled_ = suspended_ = false;
+    last_heard_ = 0;
+    milliseconds ? start_timer(milliseconds) : timer_.stop();
+}
+
+void ConnADDPProtocol::start_timer(int milliseconds) {
+    timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, milliseconds);
 }
 
 void ConnADDPProtocol::timer_expired() {
     timer_.expired();
-    enabled_ = period_ > 0;  // XOff() has run the timer without one, too
-    if (suspended_) {
+    if (std::exchange(suspended_, false)) {
         if (traced_here()) conn_printf("(addp-timer) ADDP resumed for %d\n", GetPortHandle());
-        suspended_ = polled_ = false;
-        if (!enabled_) return;
+        if (!period_) return;
     }
     int64_t left = last_heard_ ? period_ - (g_clock64() - last_heard_) : 0;
     if (left <= 0 && (input_waits() || (polled_ && is_behind()))) left = period_;
     if (left > 0) {
         // A poll that waits has to be found before the peer gives up.
         const int64_t soon = (period_ + 1) / 2;
-        timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, static_cast<int>(std::min(left, soon)));
+        start_timer(static_cast<int>(std::min(left, soon)));
     } else if (polled_ && may_expect_answer()) {
         static Seldom losses(100);  // strangers can cause them without end
         if (losses.happened())
@@ -373,7 +366,7 @@ void ConnADDPProtocol::timer_expired() {
                           GetPortHandle(), period_, peer_info_);
         RaiseException(CONN_ERROR_TIMEOUT, 0, nullptr);
     } else {
-        if (enabled_) timer_.start(*this, "$addp", PROTOCOL_ADDP_TIMER, period_);
+        if (period_) start_timer(period_);  // XOff() has run the timer without one, too
         poll();
     }
 }

@@ -38,8 +38,8 @@ private:
     int XOff(int seconds);
     int XOn();
 
-    void heard() { restart(false, period_); }
-    void restart(bool reconfigured, int period);
+    void restart(int milliseconds);  // until the next look at what has been heard; 0: there is none
+    void start_timer(int milliseconds);
     void timer_expired();
     void poll();  // like send()
     bool input_waits() const;
@@ -67,10 +67,9 @@ private:
     int64_t mark_answered_ = 0;       // when the last one of the peer was; 0: it has sent none
     bool stops_at_mark_ = false;      // of the peer
 
-    bool enabled_ = false;    // the keep-alive
     bool polled_ = false;     // and heard nothing since
     bool suspended_ = false;  // the peer asked for silence; the timer runs until its end
-    int64_t last_heard_ = 0;  // 0: nothing since the period was set
+    int64_t last_heard_ = 0;  // 0: nothing since restart()
     PortTimer timer_;
 
     // What the peer has to read before the last poll. TLS adds to it, so that this ends a little early.

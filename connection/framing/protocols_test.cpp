@@ -578,6 +578,20 @@ TEST_P(Protocols, AddpClientsAnnounceAndChangeTheirPeriods) {
     EXPECT_EQ(await(*peer, 6), "p2X\0\0\0"s);
 }
 
+TEST_P(Protocols, AddpCanBeSwitchedOff) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;  // which may give the peer up before that
+    const auto peer = peer_of_server(CONN_PROTO_ADDP);
+    keep_alive("0.02");
+    EXPECT_EQ(conn_protocol_reconfig(number_of(accepted), Properties("protocol=simple")), 0);
+    peer->write("p2V\0\0\0"s);
+    EXPECT_EQ(await(*peer, 12), "p2R\0\0\x14p2v\0\2\0"s);
+    // One that begins later would be polled later.
+    const auto other = peer_of_server(CONN_PROTO_ADDP);
+    keep_alive("0.02");
+    EXPECT_EQ(await(*other, 12), "p2R\0\0\x14p2P\0\0\1"s);
+    EXPECT_EQ(peer->read_text(), "");
+}
+
 TEST_P(Protocols, AddpTakesAPeriodOfASecondAtLeast) {
     const auto peer = peer_of_server(CONN_PROTO_ADDP);
     peer->write("p2I\0\0\1"s);
