@@ -142,6 +142,8 @@ private:
     bool tell(std::list<WaitingEvent> taken);
     void tell_what_waits(PORT_SCAN_ARGS& scan);
     void wait_for_callbacks();
+
+    // network_thread.cpp
     int poll_application(PORT_SCAN_ARGS& scan, int timeout);
     void wait_for_news(const PORT_SCAN_ARGS& scan, uint64_t seen, int timeout);
     void start_network_thread();
