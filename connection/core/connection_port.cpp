@@ -126,10 +126,14 @@ void ConnectionPort::retire(ConnPort& layer) {
 }
 
 void ConnectionPort::ChangeProtocol(std::unique_ptr<ConnProtocol> layer) {
-    if (protocol_) retire(*protocol_);
+    if (protocol_) {
+        protocol_->BeforeReplace();
+        retire(*protocol_);
+    }
     protocol_ = layer.get();
     if (layer) layers_.insert(layers_.begin(), std::move(layer));
     link();
+    if (protocol_) protocol_->AfterReplace();
 }
 
 int ConnectionPort::SetProtocol(::protocol* table) {
@@ -138,14 +142,8 @@ int ConnectionPort::SetProtocol(::protocol* table) {
     auto layer = make_protocol(id, table, ProtocolUse::open_connection);
     if (!layer) return CONN_ERROR_INIT;
     ++protocol_version_;
-    replace_protocol(std::move(*layer));
+    ChangeProtocol(std::move(*layer));
     return CONN_SUCCESS;
-}
-
-void ConnectionPort::replace_protocol(std::unique_ptr<ConnProtocol> layer) {
-    if (protocol_) protocol_->BeforeReplace();
-    ChangeProtocol(std::move(layer));
-    if (protocol_) protocol_->AfterReplace();
 }
 
 std::shared_ptr<ConnectionPort> ConnectionPort::accept(std::unique_ptr<FDPort> transport) {
@@ -172,7 +170,7 @@ void ConnectionPort::take_settings() {
     arg = server->arg;
     if (std::exchange(protocol_version_, server->protocol_version_) == server->protocol_version_) return;
     auto copy = server->protocol_ ? server->protocol_->Clone() : nullptr;
-    replace_protocol(std::unique_ptr<ConnProtocol>(dynamic_cast<ConnProtocol*>(copy.release())));
+    ChangeProtocol(std::unique_ptr<ConnProtocol>(dynamic_cast<ConnProtocol*>(copy.release())));
 }
 
 // ---- requests of the application ----------------------------------------------------------------

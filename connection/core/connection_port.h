@@ -127,7 +127,6 @@ private:
     friend class Visit;
     void link();  // the layers to their neighbours
     void retire(ConnPort& layer);
-    void replace_protocol(std::unique_ptr<ConnProtocol> layer);
     int try_listen();
     void continue_connect(const ConnResolved& resolved);
     int set_tos(const void* arg, int size);
