@@ -137,7 +137,7 @@ private:
     int protocol_version_ = 0;          // counts the application's changes; a server's when it accepted this
     std::vector<std::unique_ptr<ConnPort>> retired_;  // replaced layers, for as long as someone may be inside
     int visitors_ = 0;                                // calls that are inside this connection
-    conn_queue arrived_{};              // messages of the present input
+    conn_queue arrived_{};                            // messages of the present input
     uint64_t bytes_received_ = 0;
     uint64_t bytes_sent_ = 0;
     std::weak_ptr<ConnectionPort> server_;  // that accepted it, until event 0 is told

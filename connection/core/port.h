@@ -65,7 +65,7 @@ public:
     ConnectionPort& connection() const { return *top_; }
     ConnLib& lib() const;
     CONN_HANDLE* GetConnHandle() const;
-    int GetPortHandle() const;  // the descriptor, for traces and control packets
+    int GetPortHandle() const;                // the descriptor, for traces and control packets
     bool traced(unsigned line_class) const {  // CONN_TRACE_OPEN and the like
         return conn_trace_flags & (line_class | CONN_TRACE_PORTS);
     }
