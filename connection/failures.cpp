@@ -1,24 +1,24 @@
 #include "connection/failures.h"
 
+#include "connection/of_this_thread.h"
 #include "connection/results.h"
 
 using namespace quorvane;
 
-static thread_local ConnFailure last_failure;
-
 const ConnFailure& ConnLastFailure() {
-    return last_failure;
+    return of_this_thread<ConnFailure>();
 }
 
 void conn_begin_attempt() {
-    last_failure = {};
+    of_this_thread<ConnFailure>() = {};
 }
 
 void conn_tell_failure(int result, const std::string& reason) {
-    last_failure = {result, reason};
+    of_this_thread<ConnFailure>() = {result, reason};
 }
 
 int conn_end_attempt(int result) {
+    ConnFailure& last_failure = of_this_thread<ConnFailure>();
     if (result < CONN_ERROR_INIT)
         last_failure.result = 0;
     else if (!last_failure.result)

@@ -8,6 +8,7 @@
 #include <typeinfo>
 #include <utility>
 
+#include "connection/of_this_thread.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/seldom.h"
 
@@ -19,7 +20,6 @@ struct Thrown {
     std::exception_ptr first;
     bool is_kept = false;  // for a later poll
 };
-thread_local Thrown thrown;
 
 // The stack no longer shows the place.
 void tell_exception() {
@@ -43,6 +43,7 @@ void tell_exception() {
 
 bool call_application(const std::function<void()>& callback) {
     bool has_returned = false;
+    Thrown& thrown = of_this_thread<Thrown>();
     Thrown before = std::exchange(thrown, {});  // not for the polls within
     try {
         callback();
@@ -59,15 +60,17 @@ bool call_application(const std::function<void()>& callback) {
 }
 
 bool has_kept() {
+    const Thrown& thrown = of_this_thread<Thrown>();
     return thrown.first && !thrown.is_kept;
 }
 
 void throw_kept() {
-    if (has_kept()) std::rethrow_exception(std::exchange(thrown.first, nullptr));
+    if (has_kept()) std::rethrow_exception(std::exchange(of_this_thread<Thrown>().first, nullptr));
 }
 
 void keep_exceptions(const std::function<void()>& call) {
     const struct Kept {
+        Thrown& thrown = of_this_thread<Thrown>();
         const bool before = std::exchange(thrown.is_kept, true);
         ~Kept() { thrown.is_kept = before; }  // also when the memory is full
     } here;

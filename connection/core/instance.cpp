@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "connection/of_this_thread.h"
 #include "foundation/text/names.h"
 
 using namespace quorvane;
@@ -20,18 +21,24 @@ void bind(ConnLib* lib) {
     if (ConnLib* before = std::exchange(thread_instance, lib)) --Entered(*before)->threads;
 }
 
-struct LeavingThread {
-    pid_t process = 0;
-    // The main thread's static objects come after this one, and may still poll; those of a forked child may not.
-    ~LeavingThread() {
-        if (thread_instance && process != gettid()) bind(nullptr);
+struct ThreadEnd {
+    ~ThreadEnd() { bind(nullptr); }
+};
+
+// Static objects, which end later, may still poll. Those of a forked child may not: they would take its
+// parent's input.
+struct Exit {
+    pid_t process = 0;  // the one that joined
+    ~Exit() {
+        if (getpid() != process) thread_instance = global_instance = nullptr;
     }
 };
-thread_local LeavingThread leaving_thread;
 
 // Until ConnCleanup, or the thread's end.
 void join(ConnLib* lib) {
-    leaving_thread.process = getpid();
+    of_this_thread<ThreadEnd>();
+    thread_local Exit exit;
+    exit.process = getpid();
     bind(lib);
 }
 

@@ -1,12 +1,18 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <stdexcept>
 #include <string>
 #include <thread>
 
 #include "connection/connlib.h"
+#include "connection/failures.h"
+#include "connection/properties.h"
 #include "connection/sockets.h"
+#include "connection/thrown.h"
+#include "foundation/lists/xkvlist.h"
 
 namespace {
 
@@ -88,6 +94,63 @@ TEST(Instances, BackgroundTimersRunOnceWhenThereIsNothingElse) {
     ConnCreateTimer(&info, pfnTimerCallBackWrapper, 0, &timer);
     while (ran == "tb") ConnPoll(CONN_POLL_ALL, 1, nullptr);
     EXPECT_EQ(ran, "tbr");
+    EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
+}
+
+// Ends the process with what its work comes to, when exit() has ended all that belongs to the thread.
+struct StaticObject {
+    int (*work)();
+    ~StaticObject() { _exit(work()); }
+};
+
+void throw_outside_a_poll() {
+    quorvane::call_application([] { throw std::runtime_error("for the next poll"); });
+}
+
+int use_what_a_thread_has_for_itself() {
+    EXPECT_THROW(ConnPoll(CONN_POLL_ALL, 0, nullptr), std::runtime_error);
+
+    XKVList* const properties = XKVListCreate();
+    conn_cfg_parse_properties("tls=perhaps", XKVListCreateList(properties, "transport"));
+    for (int port = 1; port < 100; ++port) {
+        const std::string text = std::to_string(port);
+        XKVListAddInt(properties, text.c_str(), port);
+        EXPECT_EQ(conn_cfg_get_main_option(properties, text.c_str(), ""), text);
+    }
+    CONN_CREATE info{};
+    info.proto_params = properties;
+    CONN_ADDRESS nobody;
+    CONN_HANDLE* client;
+    ConnInitHostPortAddress(&nobody, "127.0.0.1", 1);
+    EXPECT_EQ(ConnConnect(&info, ConnDefaultEventProc, &nobody, &client), CONN_ERROR_CONNECT);
+    EXPECT_EQ(ConnLastFailure().reason, "Connection refused");
+    XKVListFree(properties);
+
+    throw_outside_a_poll();
+    return testing::Test::HasFailure();
+}
+
+TEST(Instances, StaticObjectsMayStillUseTheLibrary) {
+    const auto use_and_leave = [] {
+        static const StaticObject last{use_what_a_thread_has_for_itself};
+        ConnStartup(0, CONN_SINGLE_THREADED, nullptr);
+        throw_outside_a_poll();
+        use_what_a_thread_has_for_itself();
+        std::exit(2);
+    };
+    EXPECT_EXIT(use_and_leave(), testing::ExitedWithCode(0), "");
+    // By whichever thread the process ends.
+    EXPECT_EXIT(std::thread(use_and_leave).join(), testing::ExitedWithCode(0), "");
+}
+
+TEST(Instances, AForkedChildLeavesItsParentsInputAlone) {
+    ASSERT_EQ(ConnStartup(0, CONN_SINGLE_THREADED, nullptr), CONN_SUCCESS);
+    const auto leave = [] {
+        static const StaticObject last{
+            [] { return int{ConnPoll(CONN_POLL_ALL, 0, nullptr) != CONN_ERROR_INIT}; }};
+        std::exit(2);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(ConnCleanup(nullptr), CONN_SUCCESS);
 }
 

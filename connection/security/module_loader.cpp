@@ -87,7 +87,7 @@ std::atomic<ISecurityModule*> module = nullptr;
 
 int cannot_load(const char* file, const char* why) {
     const std::string reason = std::string(file) + ": " + why;
-    static ToldOnce told;  // whoever looks for a server tries without end
+    static auto& told = *new ToldOnce;  // whoever looks for a server tries until the process is gone
     if (told.is_new(reason))
         comlib_printf(2002, "Unable to load resource '%s', error code '%s'\n", file, why);
     conn_tell_failure(CONN_ERROR_NO_SECURITY_MODULE, reason);

@@ -241,7 +241,7 @@ void change(const Setting& setting, const char* text, ToldOnce& told) {
 }
 
 void read_environment(std::span<const Setting> table, int argc, char** argv) {
-    static ToldOnce told;  // each thread that starts the library reads it
+    static auto& told = *new ToldOnce;  // each thread that starts the library reads it, also during exit()
     for (const Setting& setting : table)
         if (const char* text = conn_getenv(argc, argv, setting.variable, setting.argument))
             change(setting, text, told);

@@ -11,7 +11,7 @@ using namespace quorvane;
 namespace {
 
 std::mutex filter_lock;
-std::shared_ptr<const KVListFilter> filter;
+auto& filter = *new std::shared_ptr<const KVListFilter>;  // static objects may still print
 
 std::shared_ptr<const KVListFilter> get_filter() {
     std::lock_guard guard(filter_lock);

@@ -6,9 +6,12 @@
 #include <string>
 #include <string_view>
 
+#include "connection/of_this_thread.h"
 #include "foundation/lists/xkvlist.h"
 
 namespace {
+
+struct NumberTexts : std::set<std::string> {};  // not in their list, which other threads may read, too
 
 constexpr size_t longest_text = 254;  // of a key or a value
 
@@ -91,7 +94,7 @@ const char* conn_cfg_get_main_option(XKVList* list, const char* key, const char*
     int found = 0;
     const int number = XKVListGetIntValue(list, key, &found);
     if (found <= 0 || XKVListGetUnicodeValue(list, key)) return dflt;  // a wide text would count as 0
-    thread_local std::set<std::string> texts;  // not in the list, which other threads may read, too
+    auto& texts = quorvane::of_this_thread<NumberTexts>();
     return texts.insert(std::to_string(number)).first->c_str();
 }
 

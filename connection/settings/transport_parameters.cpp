@@ -25,7 +25,7 @@ bool TransportSwitch::is_on(XKVList* properties) const {
 }
 
 void tell_without_effect(const std::string& fault) {
-    static ToldOnce told;
+    static auto& told = *new ToldOnce;  // static objects may still connect
     if (told.is_new(fault)) comlib_printf(4106, "%s\n", fault.c_str());
 }
 
