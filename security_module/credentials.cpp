@@ -44,8 +44,6 @@ TlsWishes::TlsWishes(const CONN_SC_CONFIG& config)
 
 Credentials::Credentials(const TlsWishes& wishes)
     : policy_(wishes.policy), asks_clients_(wishes.asks_clients) {
-    // Else exit() takes away what the threads of logs still use.
-    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     ERR_clear_error();
     context_.reset(SSL_CTX_new(TLS_method()));
     SSL_CTX* const context = context_.get();

@@ -14,6 +14,9 @@ namespace {
 
 class SecurityModule final : public ISecurityModule {
 public:
+    // OpenSSL's own end at exit() would take away what other threads and static objects still use.
+    SecurityModule() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
+
     int QueryInterface(const unsigned char* id, void** out) override { return ::QueryInterface(id, out); }
     int AddRef() override { return 1; }  // there is one, and it stays
     int Release() override {

@@ -1,5 +1,6 @@
 // TLS connections of the library, with the openssl program at the other end.
 #include <gmock/gmock.h>
+#include <netinet/tcp.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -47,6 +48,14 @@ openssl req -new -key server.key -subj /CN=expired -out expired.csr
 $authority -batch -notext -in expired.csr -out expired.pem -outdir . -create_serial -policy any \
            -startdate 200101000000Z -enddate 200102000000Z
 )";
+
+// Happens when exit() has ended all that was made since the start of main().
+std::function<void()> last_work;
+const struct AtExit {
+    ~AtExit() {
+        if (last_work) last_work();
+    }
+} at_exit;
 
 class Tls : public EveryMode {
 protected:
@@ -421,24 +430,31 @@ TEST_P(Tls, EachConnectionShowsItsOwnPeersCertificate) {
                 testing::UnorderedElementsAre(testing::HasSubstr("client"), testing::HasSubstr("revoked")));
 }
 
-// It can't be read yet, but nothing else is so short.
+// It can't be read yet, but nothing else is so short, except for what others say who don't speak ADDP.
 TEST_P(Tls, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     if (GetParam() == CONN_NETWORK_THREAD) return;  // which lets none wait
     use("tls=1;certificate=server.pem;certificate-key=server.key");
-    const string port = std::to_string(serve(CONN_PROTO_ADDP));
-    for (const char* version : {"-tls1_3", "-tls1_2"}) {
+    const string call =
+        "openssl s_client -quiet -connect 127.0.0.1:" + std::to_string(serve(CONN_PROTO_ADDP));
+    Program other(call, "\0\0\0\4work"s);
+    ASSERT_TRUE(poll_until([&] { return accepted && !heard[accepted].messages.empty(); })) << other.said();
+    CONN_HANDLE* const of_other = accepted;
+    for (const char* version : {" -tls1_3", " -tls1_2", " -tls1_2 -cipher ECDHE-ECDSA-CHACHA20-POLY1305"}) {
         SCOPED_TRACE(version);
         accepted = nullptr;
-        Program peer("openssl s_client -quiet -connect 127.0.0.1:" + port + ' ' + version, "p2I\0\0\0\0\0\0\4work"s);
+        Program peer(call + version, "p2I\0\0\0\0\0\0\4work"s);
         react = [&](CONN_EVENT& event) {
-            if (event.event != CONN_EVENT_REQUEST) return;
+            if (event.event != CONN_EVENT_REQUEST || event.handle == of_other) return;
+            other.tell("\0\0\0\2hi"s);
             peer.tell("p2P\0\0\1"s);
             for (Patience patience(30'000); !peer.said("p2p") && !patience.is_over();)
-                ConnPollConnection(event.handle, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 5, nullptr);
+                for (CONN_HANDLE* each : {of_other, event.handle})
+                    ConnPollConnection(each, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 5, nullptr);
             EXPECT_TRUE(peer.said("p2p"));
         };
         EXPECT_TRUE(poll_until([&] { return accepted && !heard[accepted].messages.empty(); })) << peer.said();
     }
+    EXPECT_FALSE(other.said("p2p"));
 }
 
 // All of it is protected only while the connection closes.
@@ -551,7 +567,30 @@ TEST_P(Tls, WhoHasGivenUpGetsNoAnswer) {
     const auto peer = Peer::connected(serve());
     peer->write("\x16\x3\x1\0\x4\x1\0\0\0"s);  // a greeting
     shutdown(peer->fd(), SHUT_WR);
+    tcp_info state{};
+    socklen_t size = sizeof state;
+    for (; state.tcpi_state != TCP_FIN_WAIT2; ConnSleep(1))  // until the server's system knows
+        ASSERT_EQ(getsockopt(peer->fd(), IPPROTO_TCP, TCP_INFO, &state, &size), 0);
     EXPECT_TRUE(poll_until([&] { return peer->at_end(); }));
+}
+
+// As those of logs do, whose threads go on during exit().
+TEST_P(Tls, ConnectionsAreMadeUntilTheProcessIsGone) {
+    if (GetParam() != CONN_SINGLE_THREADED) return;
+    const auto shake_hands = [this] {
+        use("tls=1;certificate=server.pem;certificate-key=server.key");
+        accepted = nullptr;
+        CONN_HANDLE* client;
+        return connect(serve(), CONN_ASYNC, &client) == CONN_SUCCESS &&
+               poll_until([&] { return accepted != nullptr; });
+    };
+    const auto shake_hands_and_leave = [&] {
+        TearDown();  // of the parent
+        SetUp();
+        last_work = [&] { _exit(shake_hands() ? 0 : 1); };
+        std::exit(shake_hands() ? 2 : 3);
+    };
+    EXPECT_EXIT(shake_hands_and_leave(), testing::ExitedWithCode(0), "");
 }
 
 TEST_P(Tls, ClearTextIsNotTakenForProtected) {

@@ -394,9 +394,9 @@ unsigned ConnADDPProtocol::unread_poll() const {
         const auto comes = [&](char length) {
             return input.find({'\x17', 3, 3, 0, length}) != std::string::npos;
         };
-        const bool is_there = comes(control_packet_size + 17) ||                                          // 1.3
-                              comes(control_packet_size + 16) || comes(control_packet_size + 24);  // 1.2
-        return is_there ? answered_ + 1 : 0;
+        for (const char protection : {17, 24, 16})  // of TLS 1.3, of 1.2, and there with ChaCha20
+            if (comes(control_packet_size + protection)) return answered_ + 1;
+        return 0;
     }
     unsigned last = 0;
     FrameParser ahead = parser();
