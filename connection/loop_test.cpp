@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "connection/connlib.h"
+#include "connection/thrown.h"
 
 using namespace quorvane;
 
@@ -88,6 +89,14 @@ TEST(LoopTest, GoesOnAfterWorkHasThrown) {
     loop.poll(0);
     EXPECT_EQ(done, (std::vector{1, 2, 3, 4}));
     EXPECT_THROW(Loop("worker").call([] { throw 3; }), int);
+}
+
+TEST(LoopTest, NoPollWaitsWithWhatWasThrownBefore) {
+    Loop loop;
+    call_application([] { throw 1; });
+    EXPECT_THROW(loop.poll(3'600'000), int);
+    call_application([] { throw 2; });
+    EXPECT_THROW(ConnPoll(CONN_POLL_ALL, 3'600'000, nullptr), int);
 }
 
 TEST(LoopTest, DoesWhatIsPostedAfterTheEndOfItsInstance) {

@@ -214,8 +214,8 @@ bool ConnLib::tell(std::list<WaitingEvent> taken) {
     return true;
 }
 
-// What has come by now. When that takes longer than a turn, timers that are due get theirs. Messages that are left for the
-// caller come first: what follows may end their connection.
+// What has come by now. After a turn, timers that are due come first, and messages that are left for the
+// caller at once: what follows may end their connection.
 void ConnLib::tell_what_waits(PORT_SCAN_ARGS& scan) {
     untold.go_on_inside(scan);
     readings.go_on_inside(scan);

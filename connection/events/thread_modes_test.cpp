@@ -850,6 +850,17 @@ TEST(NetworkThread, NobodyIsHeardOfBeforeHeIsAnnounced) {
     EXPECT_EQ(a.story, "s0 s1 s0 s1 s8");
 }
 
+// Else an application that also works between its polls would fall ever further behind.
+TEST(NetworkThread, OnePollTellsAllThatWaitsWhileNoTimerIsDue) {
+    Teller a(CONN_NETWORK_THREAD);
+    CONN_HANDLE* const server = a.serve(CONN_PROTO_TCP, "s");
+    const auto one = a.come_to(server), other = a.come_to(server);
+    a.let_wait(4);
+    a.react = [](CONN_EVENT&) { ConnSleep(25); };
+    EXPECT_EQ(ConnPoll(CONN_POLL_ALL, 1000, nullptr), CONN_SUCCESS);
+    EXPECT_EQ(a.story, "s0 s1 s0 s1");
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Stories, ThreadModes, testing::Combine(every_mode, testing::ValuesIn(stories)), [](const auto& of) {
         return std::string(std::get<1>(of.param).name) + "_" + mode_name({std::get<0>(of.param), 0});
