@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 
 #include <climits>
@@ -16,6 +17,7 @@
 #include "connection/handles.h"
 #include "connection/testing/application.h"
 #include "connection/testing/keep_alive.h"
+#include "foundation/lists/xkvlist.h"
 
 using namespace quorvane;
 
@@ -337,6 +339,16 @@ TEST_P(Connections, OutliveANetworkThatIsDownForAWhile) {
         ASSERT_EQ(connect(listener->port(), flags, &client), CONN_SUCCESS);
         EXPECT_FALSE(has_keep_alive(number_of(client)));
     }
+}
+
+// Firewalls forget a connection on which nothing happens for some minutes.
+TEST_P(Connections, ThoseOfQuietClientsShowSignsOfLife) {
+    const auto peer = peer_of_server();
+    int seconds = 0;
+    socklen_t size = sizeof seconds;
+    getsockopt(number_of(accepted), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size);
+    EXPECT_TRUE(has_keep_alive(number_of(accepted)));
+    EXPECT_LE(seconds, 120);
 }
 
 // Each closes the other, though both were found ready by the same wait.
@@ -694,6 +706,35 @@ TEST(Ipv6, LeavesIpv4AddressesWithinReach) {
         return ConnConnect(&info, ConnDefaultEventProc, &text, &client);
     };
     EXPECT_EXIT(_exit(connect_both_ways() != 0), testing::ExitedWithCode(0), "");
+}
+
+TEST(Ipv6, ServersOfANameWithBothKindsOfAddressHearIpv4) {
+    const auto hears_ipv4 = [](const char* transport, const char* host) {
+        XKVList* const properties = XKVListCreate();
+        conn_cfg_parse_properties(transport, XKVListCreateList(properties, "transport"));
+        CONN_CREATE info{};
+        info.protoid = CONN_PROTO_TCP;
+        info.proto_params = properties;
+        CONN_ADDRESS at;
+        host ? ConnInitHostPortAddress(&at, host, 0) : ConnInitPortAddress(&at, 0);
+        CONN_HANDLE* server = nullptr;  // stays so for an IPv6 address when the machine has none
+        ConnCreateServer(&info, ConnDefaultEventProc, &at, 5, &server);
+        XKVListFree(properties);
+        sockaddr_in6 bound{};
+        socklen_t size = sizeof bound;
+        getsockname(number_of(server), reinterpret_cast<sockaddr*>(&bound), &size);
+        return IN6_IS_ADDR_V4MAPPED(&bound.sin6_addr) != 0;
+    };
+    const auto listen_everywhere = [&] {
+        conn_enable_ipv6();
+        ConnStartup(CONN_PROVIDER_DEFAULT, CONN_SINGLE_THREADED, nullptr);
+        EXPECT_TRUE(hears_ipv4("", "both.test"));
+        EXPECT_TRUE(hears_ipv4("address=both.test", nullptr));
+        EXPECT_FALSE(hears_ipv4("ip-version=6,4", "both.test"));
+        EXPECT_FALSE(hears_ipv4("ip-version=6,4;address=both.test", nullptr));
+        _exit(testing::Test::HasFailure());
+    };
+    EXPECT_EXIT(listen_everywhere(), testing::ExitedWithCode(0), "");
 }
 
 // As a daemon may run, whose prints would go to a peer otherwise.

@@ -20,12 +20,14 @@
 
 static std::atomic<bool> dns_is_silent = false, dns_was_asked = false;
 
-// In place of the system's.
+// In place of the system's. It also knows "both.test", which has an address of each kind.
 int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
     dns_was_asked = true;
     EXPECT_TRUE(wait_until([] { return !dns_is_silent; }));
-    return reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"))(host, service, wanted,
-                                                                                     found);
+    const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (strcmp(host, "both.test") != 0) return system(host, service, wanted, found);
+    const int result = system("::1", service, wanted, found);
+    return result ? result : system("127.0.0.1", service, wanted, &(*found)->ai_next);
 }
 
 namespace {

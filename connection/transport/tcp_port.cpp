@@ -282,8 +282,8 @@ bool FDTCPPort::accept_one() {
     const Visit created(connection().accept(std::move(transport)));
     if (port.adopt(accepted) != CONN_SUCCESS) return true;
     conn_set_nodelay(port.fd(), 1);
-    // A peer that vanished without a word must not hold its descriptor forever, nor a firewall between forget a
-    // quiet one, as many do after some minutes.
+    // A peer that vanished without a word must not hold its descriptor forever, and firewalls forget a quiet
+    // connection after some minutes.
     const int on = 1, idle = 60;
     setsockopt(port.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     setsockopt(port.fd(), IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
