@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "database/library.h"
-#include "foundation/lists/xkvlist.h"
+#include "foundation/lists/list_text.h"
 
 using namespace quorvane;
 
@@ -136,11 +136,6 @@ int DBindingXKVListAddNull(XKVList* record, const char* name) {
 
 namespace {
 
-struct FreeText {
-    void operator()(char* text) const { free(text); }
-};
-using HeapText = std::unique_ptr<char, FreeText>;
-
 // Bindings live in a worker, so there has to be exactly one.
 HandleOwner find_handle_with_bindings(int number) {
     HandleOwner handle = find_handle(number, asynchronous, VERSION_BATCHES);
@@ -153,12 +148,11 @@ int create_binding(const HandleOwner& handle, const char* statement, const XKVLi
     if (!statement) return fail(*handle, DBLInvalidParam, "cmdSql Invalid binding sql statement");
     if (!definitions) return fail(*handle, DBLInvalidParam, "DefColumn Invalid column definition");
     auto* columns = const_cast<XKVList*>(definitions);  // reading may unpack them
-    const HeapText text(XKVListToString(columns));
-    if (!text) return fail(*handle, DBLLowMemory, "Can noot convert column definition\n");
+    const std::string text = xkvlist_text(columns);
     return ask(handle->number, {MSG_CREATEBIND,
                                 {{IATR_SQLTYPE, type},
                                  {SATR_SQLCMD, statement},
-                                 {SATR_PLACEHOLD, text.get()},
+                                 {SATR_PLACEHOLD, text.c_str()},
                                  {IATR_COLS, XKVListGetNumOfPairs(columns)},
                                  {IATR_ROWS, 1}}});
 }
@@ -197,8 +191,8 @@ int DExecuteBindingEx(int number, int binding, DBindingData* data, int transacti
         return fail(*handle, DBLIncompatibleVersion,
                     "The binding data was made for another server's version");
     const bool is_text = form(data->version) == 0;
-    HeapText text(is_text && data->data ? XKVListToString(data->data) : nullptr);
-    bool is_packed = !is_text || text;
+    const std::string text = is_text ? xkvlist_text(data->data) : "";
+    bool is_packed = !is_text || data->data;
     if (!is_text && data->data) {  // a list of records
         data->ptr = data->buf;
         data->nRow = 0;
@@ -208,7 +202,7 @@ int DExecuteBindingEx(int number, int binding, DBindingData* data, int transacti
     }
     if (!is_packed) return fail(*handle, DBLLowMemory, "Can not pack data\n");
     const Attribute rows =
-        is_text ? Attribute(SATR_DATA, text.get())
+        is_text ? Attribute(SATR_DATA, text.c_str())
                 : Attribute(SATR_DATA, Attribute::Bytes, data->buf, int(data->ptr - data->buf));
     return ask(number, {MSG_EXECUTEBIND,
                         {{IATR_BINDID, binding},

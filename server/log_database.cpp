@@ -10,7 +10,7 @@
 
 #include "configuration/cfgobject.h"
 #include "connection/loop.h"
-#include "foundation/lists/xkvlist.h"
+#include "foundation/lists/list_text.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 #include "server/application.h"
@@ -19,6 +19,7 @@
 #include "server/log_database/tables/access_connection.h"
 
 using quorvane::end_deadline;
+using quorvane::kvlist_text;
 using quorvane::Loop;
 using quorvane::text;
 
@@ -33,15 +34,6 @@ constexpr auto last_answers_time = milliseconds(1000);
 constexpr auto limit_period = milliseconds(1000), period_within_limits = milliseconds(100);
 constexpr auto time_to_tell = milliseconds(1500);  // what a forced end costs
 constexpr auto failure_period = std::chrono::minutes(1);
-
-std::string take_text(char* made) {
-    std::string copy = text(made);
-    free(made);
-    return copy;
-}
-std::string text_of(const TKVList* list) {
-    return take_text(list ? TKVListToString(list) : nullptr);
-}
 
 // What the hub tells of its own storage, in its log and to its subscribers.
 void tell(HubEvent<> event, const char* text) {
@@ -157,15 +149,15 @@ void LogDatabase::Thread::take(const LogDatabaseSettings& now, const MessagesOpt
     options_ = options;
     filter_.ApplicationOptionsChanged(now.application->options);
 
-    std::string all = text_of(TKVListGetListValueU(now.application->options, "TarnwickThread"));
+    std::string all = kvlist_text(TKVListGetListValueU(now.application->options, "TarnwickThread"));
     all += options_.for_connection();
-    if (now.access_point) all += text_of(now.access_point->userProperties);
+    if (now.access_point) all += kvlist_text(now.access_point->userProperties);
     for (const auto& server : now.servers) {
         all += ' ' + std::to_string(server.application->DBID) + ' ' + text(server.host->name) + ' ' +
                text(server.application->serverInfo->port);
         if (options_["dbthread"]) continue;
         if (const XKVListOwner parameters = parameters_for(now, server))
-            all += take_text(XKVListToString(parameters.get()));
+            all += quorvane::xkvlist_text(parameters.get());
     }
     if (all == connection_settings_) return;
     connection_settings_ = all;
@@ -311,7 +303,7 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const bool is_there =
         writer_.serve(connection, {engine, strcasecmp(wide, "true") == 0, options_["db_binding"] != 0,
                                    static_cast<int>(options_["lmid-range"]),
-                                   static_cast<int>(options_["lmid-range-delta"]), text_of(properties)});
+                                   static_cast<int>(options_["lmid-range-delta"]), kvlist_text(properties)});
     if (is_there || writer_.was_useful()) {  // else what answers may only stand before a dead database
         retry_time_ = first_retry_time;
         next_failures_.clear();

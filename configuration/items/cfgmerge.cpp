@@ -1,8 +1,6 @@
 #include "configuration/items/cfgmerge.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 
 #include "configuration/items/cfgalloc.h"
 #include "configuration/items/cfgcomp.h"
@@ -11,7 +9,7 @@
 #include "configuration/items/cfgkvlist.h"
 #include "configuration/items/cfgupdate.h"
 #include "foundation/containers/support_list.h"
-#include "foundation/lists/kvlist.h"
+#include "foundation/lists/list_text.h"
 
 using namespace quorvane;
 
@@ -45,9 +43,7 @@ bool contains_all(Type element, const LIST* list, const LIST* entries) {
 }
 
 bool same_text_form(const kv_list* a, const kv_list* b) {
-    using Text = std::unique_ptr<char, decltype(&std::free)>;
-    const Text text_a(TKVListToString(a), std::free), text_b(TKVListToString(b), std::free);
-    return compare_texts(text_a.get(), text_b.get()) == 0;
+    return kvlist_text(a) == kvlist_text(b);
 }
 
 bool contents_differ(const Record& record, const Record& delta_record, const void* dst, const void* src) {

@@ -306,11 +306,15 @@ TKVList* plain_list(const XKVList& from) {
 
 }  // namespace
 
-char* TKVListToString(const TKVList* list) {
-    if (!list) return copy_text("NULL");
+std::string quorvane::kvlist_text(const TKVList* list) {
+    if (!list) return "NULL";
     TextWriter out;
     write(out, list);
-    return copy_text(out.text);
+    return out.text;
+}
+
+char* TKVListToString(const TKVList* list) {
+    return copy_text(kvlist_text(list));
 }
 
 TKVList* TKVListFromString(const char* str) {

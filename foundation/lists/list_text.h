@@ -16,6 +16,7 @@ std::string formatted(const char* format, Values... values) {
     return text;
 }
 
-std::string xkvlist_text(XKVList* list);  // as XKVListToString
+std::string kvlist_text(const TKVList* list);  // as TKVListToString
+std::string xkvlist_text(XKVList* list);       // as XKVListToString
 
 }  // namespace quorvane

@@ -8,6 +8,7 @@
 #include "connection/failures.h"
 #include "connection/handles.h"
 #include "connection/properties.h"
+#include "foundation/lists/list_text.h"
 #include "foundation/text/text.h"
 #include "peers/agent_client.h"
 #include "server/events.h"
@@ -31,9 +32,7 @@ ListeningPorts::Port ListeningPorts::describe(const CfgHost& host, const CfgAppl
     described.parameters.reset(XKVListCreate());
     if (ConfPrepareServer(&application, &host, &port, backlog, 0, nullptr, described.parameters.get()) != 0)
         described.parameters.reset();
-    int length = 0;
-    if (const void* packed = XKVListGetPacked(described.parameters.get(), XKVFormatXKVList, &length))
-        described.description.assign(static_cast<const char*>(packed), static_cast<size_t>(length));
+    described.description = quorvane::xkvlist_text(described.parameters.get());
     return described;
 }
 

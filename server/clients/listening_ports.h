@@ -24,7 +24,7 @@ private:
         std::string id;
         int number = 0;
         XKVListOwner parameters;
-        std::string description;  // the parameters, packed
+        std::string description;  // the parameters, as text
         CONN_HANDLE* handle = nullptr;
         std::string fault;  // why it isn't open
     };

@@ -1,9 +1,8 @@
 #include "server/configuration/configuration.h"
 
-#include <cstdlib>
-
 #include "connection/connlib.h"
 #include "foundation/containers/support_list.h"
+#include "foundation/lists/list_text.h"
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 #include "peers/named_hubs.h"
@@ -11,6 +10,7 @@
 #include "server/events.h"
 
 using quorvane::is_process_ending;
+using quorvane::kvlist_text;
 using quorvane::Loop;
 using quorvane::text;
 using quorvane::Timer;
@@ -22,11 +22,6 @@ constexpr int retry_delay = 10'000;     // milliseconds between attempts to conn
 constexpr int time_for_objects = 1000;  // of those that the start can do without
 constexpr unsigned long no_application_name = 0xAAAA;
 constexpr int agent_check_interval = 10;  // seconds
-
-std::string text_of(const TKVList* list) {
-    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(list), free);
-    return text ? text.get() : "";
-}
 
 void trace_error(const char* message, unsigned long error) {
     int type = 0;
@@ -174,7 +169,7 @@ void CGCfgConnection::hand_out() {
     take_own_objects();
     take_lack();
     KVListOwner hubs = find_log_cluster();
-    if (take_lack() != KnownObjects::awaited && text_of(hubs.get()) != text_of(log_cluster_.get())) {
+    if (take_lack() != KnownObjects::awaited && kvlist_text(hubs.get()) != kvlist_text(log_cluster_.get())) {
         log_cluster_ = std::move(hubs);
         events().configure(application_.get(), log_cluster_.get());
     }
