@@ -85,24 +85,23 @@ std::string pack_own_event(const CfgApplication& sender, int id, const std::stri
 }
 
 void _traceFL(const char* file, int line, const char* format, ...) {
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     const char* name = std::strrchr(file, '/');
-    log->printf("[%s:%d] ", name ? name + 1 : file, line);
+    events().printf("[%s:%d] ", name ? name + 1 : file, line);
     va_list args;
     va_start(args, format);
-    log->printfV(format, args);
+    events().printfV(format, args);
     va_end(args);
 }
 
 int kestrinlib_print(int, char* format, va_list args) {
-    CGQVLogSystem::instance()->printfV(format, args);
+    events().printfV(format, args);
     return 0;
 }
 
 extern "C" int logprintfL(const char* format, ...) {
     va_list args;
     va_start(args, format);
-    CGQVLogSystem::instance()->printfV(format, args);
+    events().printfV(format, args);
     va_end(args);
     return 0;
 }
@@ -110,7 +109,7 @@ extern "C" int logprintfL(const char* format, ...) {
 extern "C" int logMessageL(int id, ...) {
     va_list args;
     va_start(args, id);
-    CGQVLogSystem::instance()->messageV(id, args);
+    events().messageV(id, args);
     va_end(args);
     return 0;
 }

@@ -37,11 +37,10 @@ void print_arguments(int argc, char** argv) {
 
 // The libraries' diagnostics go into the own log: as numbered events where they are some.
 int commlibPrintCallback(void*, int msgId, const char* format, va_list args) {
-    CGQVLogSystem* log = CGQVLogSystem::instance();
-    if (msgId != 0 && log->is_connected() && logFormatFits(msgId, format))
-        log->messageV(msgId, args);
+    if (msgId != 0 && events().is_connected() && logFormatFits(msgId, format))
+        events().messageV(msgId, args);
     else
-        log->printfV(format, args);
+        events().printfV(format, args);
     return 0;
 }
 
@@ -84,14 +83,13 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo) {
     SVKLayer_AppLiveStatusChanged(ODW_APP_STATUS_SERVICE_UNAVAILABLE);
     InitLogHeader();
 
-    CGQVLogSystem& log = *CGQVLogSystem::instance();
     const char* application = startup.szKestrinAppName;
-    log.initialize(application);
-    log.message(4003, application);
+    events().initialize(application);
+    events().message(4003, application);
     _traceHigh(" [main] Command line options: cfg_host='%s'; cfg_port='%d'; app='%s'\n",
                startup.szKestrinHost, startup.iKestrinPort, application);
     if (startup.iKestrinPort == 0) {
-        log.message(6082, "Command line", "port", "0");
+        events().message(6082, "Command line", "port", "0");
         return -1;
     }
     ConfVerboseOn();
@@ -100,8 +98,8 @@ int g_run_app(int argc, char** argv, _TGStartupInfo* startupInfo) {
     const int result = CGServerManager::instance()->run(
         {CFGQuorvane, startup.szKestrinHost, startup.iKestrinPort, application, argc, argv});
 
-    log.message(1000, application);
-    log.message(5063);
+    events().message(1000, application);
+    events().message(5063);
     ConfCleanup();
     if (result == 0) Close_SVKLayer();  // an orderly end; without it the agent starts the server again
     return 0;

@@ -26,11 +26,11 @@ std::string address_of(CONN_HANDLE* client) {
 
 CGQVClientProxy::CGQVClientProxy(CONN_HANDLE* connection, CGQVMessageDispatcher& dispatcher)
     : subscriber(new Subscriber{connection}), connection_(connection), dispatcher_(dispatcher) {
-    CGQVLogSystem::instance()->message(4520, get_handle());
+    events().message(4520, get_handle());
 }
 
 CGQVClientProxy::~CGQVClientProxy() {
-    CGQVLogSystem::instance()->message(4524, std::to_string(get_handle()).c_str());
+    events().message(4524, std::to_string(get_handle()).c_str());
 }
 
 void CGQVClientProxy::handle_messages(ConnMessages& messages) {
@@ -46,7 +46,6 @@ void CGQVClientProxy::handle_messages(ConnMessages& messages) {
 
 int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const char* packet) {
     if (!buffer || !length) return -1;
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     _traceLow("New message has been recieved from client %d.\n", get_handle());
 
     CGQVMessageInt message;
@@ -62,9 +61,9 @@ int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const
             // Any client can cause this at will, and must not fill the disk.
             static Seldom unreadable(10);
             if (const int count = unreadable.happened()) {
-                log->message_data(12002, static_cast<int>(std::min<unsigned long>(length, largest_dump)),
-                                  buffer, LOG_DATA_FMT_HEX, get_handle(), length);
-                if (count > 1) log->message(12005, count - 1);
+                events().message_data(12002, static_cast<int>(std::min<unsigned long>(length, largest_dump)),
+                                      buffer, LOG_DATA_FMT_HEX, get_handle(), length);
+                if (count > 1) events().message(12005, count - 1);
             }
             return -1;
     }
@@ -72,9 +71,9 @@ int CGQVClientProxy::handle_data(const void* buffer, unsigned long length, const
     if (message.type == QVMSG_REGISTER) {
         const int result = confirm_connection();
         if (result == 0)
-            log->message(22000, get_handle());
+            events().message(22000, get_handle());
         else
-            log->message(12003, get_handle());
+            events().message(12003, get_handle());
         return result;
     }
     return dispatcher_.dispatch_message(message, false);

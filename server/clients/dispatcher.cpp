@@ -9,14 +9,13 @@
 using quorvane::number_of;
 
 static void log_arrival(const CGQVMessageInt& message, int sender) {
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     const std::string text = message.text_key.data() ? std::string(message.text_key) : "(null)";
     const auto id = static_cast<unsigned long>(message.id),
                ulong_key = static_cast<unsigned long>(message.ulong_key);
-    log->message(23000, id, message.type, sender);
-    log->message(23010, id, sender, message.type, message.priority, message.origin, message.key_flags,
-                 message.int_key, ulong_key, text.c_str());
-    if (log->get_trace_level() >= TL_LOW) {
+    events().message(23000, id, message.type, sender);
+    events().message(23010, id, sender, message.type, message.priority, message.origin, message.key_flags,
+                     message.int_key, ulong_key, text.c_str());
+    if (events().get_trace_level() >= TL_LOW) {
         char guid[g_uuid_text_size];
         g_uuid_to_string(&message.guid, guid);
         _traceLow("Message from %d unpacked: GUID='%s', type=%d, key={%d:%d:%lu:'%s'}, datalen=%d\n", sender,
@@ -34,9 +33,8 @@ static void report(int error, const std::vector<CONN_HANDLE*>& recipients) {
 }
 
 int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNotStore) {
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     const bool follows = run_.begin && message.packet == run_.end;
-    if (!follows) is_watched_ = log->wants(LOG_MSG_DEBUG);
+    if (!follows) is_watched_ = events().wants(LOG_MSG_DEBUG);
     const int sender = message.sender ? message.sender->get_handle() : 0;
     message.id = ++last_id_;
     if (is_watched_ && !bDoNotStore) log_arrival(message, sender);
@@ -52,14 +50,14 @@ int CGQVMessageDispatcher::dispatch_message(CGQVMessageInt& message, bool bDoNot
     if (for_server || !follows) flush();
     find_recipients(message);
     const auto id = static_cast<unsigned long>(message.id);
-    if (is_watched_) log->message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
+    if (is_watched_) events().message(23001, id, message.type, sender, static_cast<int>(recipients_.size()));
     if (message.packet && !for_server)
         add_to_run(message);
     else if (!recipients_.empty() && !message.packed.empty())
         report(ConnWriteAll(recipients_.data(), static_cast<int>(recipients_.size()), message.packed.data(),
                             message.packed.size()),
                recipients_);
-    if (is_watched_) log->message(23002, id, message.type, sender, 0);
+    if (is_watched_) events().message(23002, id, message.type, sender, 0);
     return 0;
 }
 

@@ -28,18 +28,17 @@ size_t std::hash<Interest>::operator()(const Interest& interest) const {
 int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& message) {
     CGQVClientProxy* client = message.sender;
     if (!client) return -1;
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     const int handle = client->get_handle();
     const int type = message.subscribed_type;
     if (message.type <= QVMSG_SUBSCRIBE_KEY && !has_room(*client)) return -1;
     switch (message.type) {
         case QVMSG_SUBSCRIBE_ALL:
-            log->message(23003, handle);
+            events().message(23003, handle);
             add({Interest::Everything}, client);
             return 0;
         case QVMSG_SUBSCRIBE_TYPE:
             add({Interest::Type, type}, client);
-            log->message(23005, handle, type);
+            events().message(23005, handle, type);
             return 0;
         case QVMSG_SUBSCRIBE_KEY: {
             const int flags = message.key_flags & ~QVKEY_TEXT;  // a text key takes no part
@@ -48,12 +47,12 @@ int CGQVSubscriptionManager::handle_subscription_message(const CGQVMessageInt& m
             if (flags == (QVKEY_INT | QVKEY_ULONG))
                 add({Interest::BothKeys, type, message.int_key, message.ulong_key}, client);
             const std::string text = message.text_key.data() ? std::string(message.text_key) : "(null)";
-            log->message(23006, handle, type, flags, message.int_key,
-                         static_cast<unsigned long>(message.ulong_key), text.c_str());
+            events().message(23006, handle, type, flags, message.int_key,
+                             static_cast<unsigned long>(message.ulong_key), text.c_str());
             return 0;
         }
         case QVMSG_UNSUBSCRIBE:
-            log->message(23004, handle);  // asked for, and once more when it is done
+            events().message(23004, handle);  // asked for, and once more when it is done
             remove_client(client);
             return 0;
         default:
@@ -71,14 +70,13 @@ bool CGQVSubscriptionManager::has_room(CGQVClientProxy& client) {
     if (count < most_interests && shared_ < most_shared_) return true;
     if (std::exchange(client.is_refusal_told, true)) return false;
 
-    CGQVLogSystem* log = CGQVLogSystem::instance();
     const std::string address = address_of(client.connection());
     const int has = static_cast<int>(count);
     static Seldom refusals(100);  // strangers who come again and again must not fill the disk
     if (count >= most_interests)
-        log->message(12007, client.get_handle(), address.c_str(), has);
+        events().message(12007, client.get_handle(), address.c_str(), has);
     else if (const int times = refusals.happened())
-        log->message(12011, client.get_handle(), address.c_str(), has, times);
+        events().message(12011, client.get_handle(), address.c_str(), has, times);
     return false;
 }
 
@@ -117,7 +115,7 @@ void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* cli
 }
 
 void CGQVSubscriptionManager::remove_client(CGQVClientProxy* client) {
-    CGQVLogSystem::instance()->message(23004, client->get_handle());
+    events().message(23004, client->get_handle());
     const size_t count = client->subscriber->interests.size();
     if (!count) return;
     client->subscriber->connection = nullptr;
