@@ -12,14 +12,6 @@
 
 using quorvane::PrintRules;
 
-ApplicationOwner copy_of(const CfgApplication* application) {
-    return ApplicationOwner(static_cast<CfgApplication*>(
-        ConfCopyObject(CFGApplication, const_cast<CfgApplication*>(application), 0)));
-}
-HostOwner copy_of(const CfgHost* host) {
-    return HostOwner(static_cast<CfgHost*>(ConfCopyObject(CFGHost, const_cast<CfgHost*>(host), 0)));
-}
-
 int port_number(const char* text) {
     return text ? std::atoi(text) : 0;
 }

@@ -5,19 +5,9 @@
 
 #include "configuration/cfglib.h"
 
-struct FreeObject {
-    void operator()(CfgApplication* object) const { ConfFreeObject(CFGApplication, object, 0); }
-    void operator()(CfgHost* object) const { ConfFreeObject(CFGHost, object, 0); }
-};
-using ApplicationOwner = std::unique_ptr<CfgApplication, FreeObject>;
-using HostOwner = std::unique_ptr<CfgHost, FreeObject>;
-
 // As the main thread last heard of them: all threads share them, and nobody changes them.
 using SharedApplication = std::shared_ptr<const CfgApplication>;
 using SharedHost = std::shared_ptr<const CfgHost>;
-
-ApplicationOwner copy_of(const CfgApplication* application);  // nothing for nothing
-HostOwner copy_of(const CfgHost* host);
 
 int port_number(const char* text);  // 0 for none
 // The application's connection to that server; nothing when it has none.

@@ -208,10 +208,10 @@ int CGCfgConnection::agent_port() const {
 void CGCfgConnection::SetupSVKLayer(TAppRunMode runMode, TAppLiveStatus status, int (*change_run_mode)(int)) {
     const int port = agent_port();
     if (!port) _traceHigh("The host names no port of a control agent\n");
-    const ApplicationOwner told = copy_of(application_.get());
-    told->autoRestart = CFGTrue;
+    CfgApplication told = *application_;  // whose texts and lists it shares
+    told.autoRestart = CFGTrue;
     const int handle =
-        Open_SVKLayerCfg(port, told.get(), agent_check_interval, runMode, status, change_run_mode, 0);
+        Open_SVKLayerCfg(port, &told, agent_check_interval, runMode, status, change_run_mode, 0);
     if (handle > 0)
         events().message(24001, handle);
     else if (port)  // it may have none
