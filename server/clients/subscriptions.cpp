@@ -82,28 +82,25 @@ bool CGQVSubscriptionManager::has_room(CGQVClientProxy& client) {
 
 int CGQVSubscriptionManager::populate_clients(const CGQVMessageInt& message,
                                               std::vector<CONN_HANDLE*>& recipients) const {
-    const int type = message.type, flags = message.key_flags;
-    int added = append({Interest::Everything}, message.id, recipients);
-    added += append({Interest::Type, type}, message.id, recipients);
-    if (flags & QVKEY_INT) added += append({Interest::IntKey, type, message.int_key}, message.id, recipients);
-    if (flags & QVKEY_ULONG) {
-        added += append({Interest::UlongKey, type, 0, message.ulong_key}, message.id, recipients);
-        if (flags & QVKEY_INT)
-            added += append({Interest::BothKeys, type, message.int_key, message.ulong_key}, message.id,
-                            recipients);
-    }
-    return added;
+    const int type = message.type;
+    const bool has_int = message.key_flags & QVKEY_INT, has_ulong = message.key_flags & QVKEY_ULONG;
+    const size_t before = recipients.size();
+    append({Interest::Everything}, message.id, recipients);
+    append({Interest::Type, type}, message.id, recipients);
+    if (has_int) append({Interest::IntKey, type, message.int_key}, message.id, recipients);
+    if (has_ulong) append({Interest::UlongKey, type, 0, message.ulong_key}, message.id, recipients);
+    if (has_int && has_ulong)
+        append({Interest::BothKeys, type, message.int_key, message.ulong_key}, message.id, recipients);
+    return static_cast<int>(recipients.size() - before);
 }
 
-int CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
-                                    std::vector<CONN_HANDLE*>& recipients) const {
+void CGQVSubscriptionManager::append(const Interest& interest, uint64_t message,
+                                     std::vector<CONN_HANDLE*>& recipients) const {
     const auto& lists = lists_[interest.kind];
     const auto found = lists.find(interest);
-    if (found == lists.end()) return 0;
-    const size_t before = recipients.size();
+    if (found == lists.end()) return;
     for (Subscriber* each : found->second.subscribers)
         if (each->choose_for(message)) recipients.push_back(each->connection);
-    return static_cast<int>(recipients.size() - before);
 }
 
 void CGQVSubscriptionManager::add(const Interest& interest, CGQVClientProxy* client) {

@@ -64,7 +64,7 @@ public:
 private:
     bool has_room(CGQVClientProxy& client);
     void add(const Interest& interest, CGQVClientProxy* client);
-    int append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
+    void append(const Interest& interest, uint64_t message, std::vector<CONN_HANDLE*>& recipients) const;
 
     struct List {
         std::vector<Subscriber*> subscribers;  // never empty
