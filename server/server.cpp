@@ -114,21 +114,18 @@ bool CGServerManager::start() {
 
 // Whether another instance answers on one of our ports.
 bool CGServerManager::is_port_taken() {
-    bool taken = false;
     void* iterator = nullptr;
     for (CfgPortInfo* port = ConfGetFirstServerPortInfo(application_.get(), &iterator); port;
          port = ConfGetNextServerPortInfo(application_.get(), &iterator)) {
         const int number = port_number(port->port);
         ConfFreeServerPortInfo(port);
-        const int other = taken ? -1
-                                : qvOpenServer(
-                                      "localhost", number, [](_TQVMessage*) {}, QV_OPENMODE_SYNC);
+        const int other = qvOpenServer("localhost", number, nullptr, QV_OPENMODE_SYNC);
         if (other == -1) continue;
         qvCloseServer(other);
         events().message(4526, number, "'port already open'");
-        taken = true;
+        return true;
     }
-    return taken;
+    return false;
 }
 
 void CGServerManager::stop() {
