@@ -133,10 +133,6 @@ void CGCfgConnection::OnConnect() {
     const bool restored = ConfGetConnectionFlag(handle, CFGConnectionRestored) != 0;
     _traceHigh(restored ? "...Session looks restored, No registration needed.\n"
                         : "...Session wasn't restored, just reconnected.\n");
-    const char *host = "", *port = "";
-    ConfGetFirstConnectionInfo(handle, &host, &port);
-    info_.host = host;
-    info_.port = port_number(port);
     objects_.follow(handle, restored);
 }
 

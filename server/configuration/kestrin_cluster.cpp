@@ -19,7 +19,6 @@ namespace {
 
 constexpr char service_name[] = "Kestrin";
 constexpr int brief_time = 10'000, pause_time = 10'000;  // milliseconds
-constexpr unsigned long never_tried = 0xAAAA;            // the error word of an attempt that didn't get far
 
 // The members' numbers in their cluster; their own DBIDs are known only later.
 constexpr unsigned long primary = 2, backup = 3;
@@ -95,8 +94,6 @@ void CGCfgClusterServer::setServerName(const std::string& name) {
 
 int CGCfgClusterServer::open(const KestrinAddress& place) {
     events().message(4500, service_name, name_.c_str(), place.host.c_str(), place.port);
-    error_ = never_tried;
-    if (info_.appName.empty()) return -1;
     const XKVListOwner parameters(XKVListCreate());
     XKVListAddString(parameters.get(), "host", place.host.c_str());
     XKVListAddString(parameters.get(), "port", std::to_string(place.port).c_str());
