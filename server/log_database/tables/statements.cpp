@@ -103,14 +103,7 @@ std::array<Value, std::size(attribute_table)> values_of(const LogRow& row,
 struct Range {
     size_t begin, end;
 
-    template <class T, size_t size>
-    std::span<const T> of(const T (&table)[size]) const {
-        return std::span(table).subspan(begin, end - begin);
-    }
-    template <class T, size_t size>
-    std::span<const T> of(const std::array<T, size>& values) const {
-        return std::span(values).subspan(begin, end - begin);
-    }
+    auto of(const auto& table) const { return std::span(table).subspan(begin, end - begin); }
 };
 Range message_range(LogSchema schema) {
     return {schema == LogSchema::v6x ? 1U : 0U,
