@@ -264,29 +264,26 @@ void LogDatabase::Thread::serve(const LogDatabaseSettings& settings,
     const char* engine_name = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "dbengine"));
     const char* wide = text(CGCfgApplication::GetCfgKVListStr(properties, "dravel", "utf8-ucs2"));
     const auto engine = static_cast<DatabaseType>(DGetDBTypeByName(engine_name));
-    if (options_["dbthread"]) {  // our own workers go to the database itself
+    XKVListOwner parameters;
+    int longest_answer = 0;
+    if (options_["dbthread"]) {  // our own workers go to the database itself; their thread looks after them
         host = text(CGCfgApplication::GetCfgKVListStr(properties, "default", "tarnwick"));
         port = engine == DATABASE_POSTGRESQL ? postgresql_port() : 0;
-    }
-    if (!LogStatements::knows(engine))
-        return tell_cause(
-            name, host, port,
-            "its option 'dbengine' is '" + std::string(engine_name) + "', not one of " + known_engines());
-
-    XKVListOwner parameters;
-    if (!options_["dbthread"]) {
+    } else {
         const unsigned long place = server.application->serverInfo->hostDBID;
         if (place && place != server.host->DBID)  // ours stands in, which will do for our own workers alone
             return tell_cause(name, "", port, "Kestrin doesn't tell its host, " + std::to_string(place));
         parameters = parameters_for(settings, server);
         if (!parameters)  // without them the password might go in clear to whoever answers
             return tell_cause(name, host, port, "its port or the parameters of the connection are malformed");
-    }
-    events().message(4500, "Tarnwick", name, host, port);
-    int longest_answer = 0;  // our own workers' thread looks after them
-    if (!options_["dbthread"])
         longest_answer = CGCfgApplication::GetCfgKVListInt(settings.application->options, "TarnwickThread",
                                                            "tarnwick/db-request-timeout");
+    }
+    if (!LogStatements::knows(engine))
+        return tell_cause(
+            name, host, port,
+            "its option 'dbengine' is '" + std::string(engine_name) + "', not one of " + known_engines());
+    events().message(4500, "Tarnwick", name, host, port);
     AccessConnection connection(*this, options_["log-queue-response"],
                                 std::chrono::seconds(std::max(longest_answer, 0)));
     if (!connection.open(settings.application.get(), access_point, parameters.get())) {
