@@ -1,10 +1,7 @@
 #include "server/events.h"
 
-#include <cstdlib>
 #include <cstring>
-#include <utility>
 
-#include "foundation/lists/kvlist.h"
 #include "foundation/text/timestr.h"
 #include "peers/hub_message.h"
 #include "peers/startup.h"

@@ -3,7 +3,6 @@
 #include <cctype>
 #include <cstdint>
 #include <initializer_list>
-#include <iterator>
 #include <string_view>
 
 #include "connection/options.h"

@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <future>
-#include <string>
 #include <thread>
 
 #include "configuration/cfgoper.h"
@@ -15,10 +14,8 @@
 #include "foundation/files/command_line.h"
 #include "foundation/text/print_hook.h"
 #include "foundation/threads/process_end.h"
-#include "foundation/threads/threads.h"
 #include "foundation/version.h"
 #include "peers/agent_client.h"
-#include "peers/hub_message.h"
 #include "peers/startup.h"
 #include "server/events.h"
 #include "server/server.h"

@@ -8,7 +8,6 @@
 #include "foundation/threads/told_once.h"
 #include "server/clients/listener.h"
 #include "server/configuration/configuration.h"
-#include "server/log_database.h"
 #include "server/service.h"
 
 extern int g_conn_startup_mode;  // the connection library's threading mode, as the program chose it

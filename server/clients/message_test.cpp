@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <string>
-
 #include "foundation/messages/GCMessage.h"
 
 namespace {

@@ -6,7 +6,6 @@
 #include "foundation/text/text.h"
 #include "foundation/threads/process_end.h"
 #include "peers/named_hubs.h"
-#include "peers/startup.h"
 #include "server/events.h"
 
 using quorvane::is_process_ending;

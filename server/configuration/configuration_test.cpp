@@ -1,5 +1,4 @@
 // What the hub makes of a configuration service that refuses, lacks or withholds some of what it asks for.
-#include <algorithm>
 
 #include "configuration/cfgenum.h"
 #include "configuration/scripted_kestrin.h"

@@ -1,7 +1,5 @@
 #include "server/configuration/kestrin_cluster.h"
 
-#include <cstdlib>
-
 #include "connection/connlib.h"
 #include "connection/failures.h"
 #include "foundation/lists/xkvlist.h"

@@ -3,8 +3,6 @@
 #pragma once
 
 #include <set>
-#include <string>
-#include <string_view>
 #include <tuple>
 
 #include "foundation/lists/kvlist.h"

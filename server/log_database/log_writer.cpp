@@ -3,11 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "foundation/containers/spool_file.h"
 #include "server/events.h"
-
-using quorvane::count_spool_records;
-using quorvane::Seldom;
 
 namespace {
 
