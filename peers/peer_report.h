@@ -13,6 +13,7 @@ namespace quorvane {
 class PeerReport {
 public:
     PeerReport(const char* kind, const char* name) : kind_(kind), name_(name) {}
+    const std::string& name() const { return name_; }
     void set_name(const std::string& name) { name_ = name; }
 
     void connected(const char* host, int port);

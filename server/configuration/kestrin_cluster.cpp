@@ -85,13 +85,8 @@ std::string reason_of(unsigned long error) {
 
 }  // namespace
 
-void CGCfgClusterServer::setServerName(const std::string& name) {
-    name_ = name;
-    report_.set_name(name);
-}
-
 int CGCfgClusterServer::open(const KestrinAddress& place) {
-    events().message(4500, service_name, name_.c_str(), place.host.c_str(), place.port);
+    events().message(4500, service_name, report_.name().c_str(), place.host.c_str(), place.port);
     const XKVListOwner parameters(XKVListCreate());
     XKVListAddString(parameters.get(), "host", place.host.c_str());
     XKVListAddString(parameters.get(), "port", std::to_string(place.port).c_str());
@@ -118,7 +113,7 @@ int CGCfgClusterServer::connect(TGConnectionMode) {
                                    ", port " + std::to_string(last.port);
         handle = open(last);
         if (handle > 0)
-            events().message(4502, service_name, name_.c_str(), place.host.c_str(), place.port,
+            events().message(4502, service_name, report_.name().c_str(), place.host.c_str(), place.port,
                              reason.c_str());
         place = last;
     }
@@ -140,10 +135,10 @@ int CGCfgClusterServer::handle_connection_confirmation() {
     if (ConfSetDispatchFunction(handle, on_event) <= 0) return -1;
     conn_set_input_handler(handle, ConfDispatch);
     set_conn_state(GSTL_CONNSTATE_CONNECTED);
-    if (name_.empty()) setServerName(ConfGetKestrinName(handle));
+    if (report_.name().empty()) setServerName(ConfGetKestrinName(handle));
     const KestrinAddress& place = cluster_->last_address(get_dbid());
     report_.connected(place.host.c_str(), place.port);
-    events().message(4501, name_.c_str(), handle);
+    events().message(4501, report_.name().c_str(), handle);
     // A secure connection may have loaded the security module, whose version stands in the header.
     static const bool header_updated = (InitLogHeader(), true);
     (void)header_updated;
@@ -167,7 +162,7 @@ int CGCfgClusterServer::handle_exception() {
 // The client's connection stays, so that its session can be restored.
 int CGCfgClusterServer::disconnect() {
     if (get_conn_state() == GSTL_CONNSTATE_CONNECTED && report_.is_told_connected())
-        events().message(4505, service_name, name_.c_str());
+        events().message(4505, service_name, report_.name().c_str());
     set_conn_state(GSTL_CONNSTATE_DISCONNECTED);
     set_socket(0);
     return 0;

@@ -55,8 +55,7 @@ public:
     int handle_exception() override;
 
     unsigned long get_connection_error() const { return error_; }  // of the last attempt: an error word
-    void setServerName(const std::string& name);
-    const char* name() const { return name_.c_str(); }
+    void setServerName(const std::string& name) { report_.set_name(name); }
     void set_cluster(CGCfgCluster* cluster) { cluster_ = cluster; }
 
 private:
@@ -64,7 +63,6 @@ private:
 
     const TGCfgConnectInfo& info_;
     CGCfgCluster* cluster_ = nullptr;
-    std::string name_;
     quorvane::PeerReport report_{"Kestrin", ""};
     bool was_just_lost_ = false;  // the next attempt follows at once, and may meet a server that is ending
     unsigned long error_ = 0;
