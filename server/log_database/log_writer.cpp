@@ -99,6 +99,7 @@ LogBatch* LogWriter::next_set_aside() {
 void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
     LogBatch& first = *batches[0];
     std::optional<Result> result = settle_doubt(from, first);
+    const ClockIds ids_before = clock_ids_;
     if (!result) result = is_trial(first.course.step) ? try_record(first) : send(from, batches);
     if (result->outcome == Course::stored) {
         judge_.stored();
@@ -115,7 +116,7 @@ void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
             case Course::not_sent:
                 break;
             default:
-                follow(from, *batch, *result);
+                follow(from, *batch, *result, ids_before);
         }
     }
 }
@@ -225,7 +226,7 @@ LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
     return second;
 }
 
-void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result) {
+void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result, const ClockIds& ids_before) {
     const bool is_new = &from == &queue_, is_lost = result.outcome & (Course::lost | Course::lost_commit);
     const bool is_refused = result.outcome & (Course::refused | Course::undone);
     if ((is_refused || is_lost) && !is_new)
@@ -256,11 +257,12 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result) {
             report_.dropped(row.message, batch.course.reason);
             return from.remove(batch);
         case Step::waits:
+            clock_ids_.leave_second();
             if (!is_new) return from.postpone(batch);
             hold_out(reason);
             is_schema_known_ = false;
             return;
-        default:
-            return;  // the next time
+        default:  // the next time, and with the same ids: that others are free says nothing about a record
+            if (!is_lost) clock_ids_ = ids_before;
     }
 }

@@ -32,6 +32,8 @@ public:
     int requests_left = 1 << 30;     // then the connection ends
     bool commits_when_lost = false;  // though nobody hears of it, and only after the next session has begun
     bool have_ids = true;
+    string version = "8.0";  // of tables with ids
+    std::function<bool(uint64_t id)> has = [](uint64_t) { return false; };
     bool have_key = true;  // of ID and TIMEWRITTEN
     std::function<void()> on_pause = [] {};
 
@@ -78,7 +80,7 @@ private:
         value_.clear();
         if (!take_request()) return;
         if (statement.find("PARAM_VALUE") != string::npos) {
-            value_ = have_ids ? "8.0" : "";
+            value_ = have_ids ? version : "";
             if (schema_timeouts-- > 0) failed_ = {Answer::refused, database_error::deadLock, "timeout"};
         } else if (statement.find("pg_try_advisory_xact_lock") != string::npos) {
             if (!late.empty() && lock_timeouts-- > 0) return;
@@ -127,6 +129,8 @@ private:
         }
         if (refuses(row.text))
             failed_ = {Answer::refused, 5, "no such text"};
+        else if (has(id))
+            failed_ = {Answer::refused, 5, "duplicate"};
         else if (waits)
             rows.merge(late);
         for (const Rows* table : {&rows, &fresh_}) {
@@ -242,6 +246,24 @@ TEST_P(Writing, KeepsEverythingWhileTheTablesTakeNothing) {
     write();
     EXPECT_EQ(tables.texts(), added);
     EXPECT_THAT(alarms, testing::ElementsAre(11052, 11053));
+}
+
+TEST_P(Writing, LeavesASecondWhoseIdsAreTaken) {
+    tables.version = "7.0";
+    tables.on_pause = [] { usleep(1000); };        // the next one has to come
+    for (const unsigned taken_of_four : {4, 2}) {  // the others went to attributes
+        std::optional<uint64_t> taken;
+        int refusals = 0;
+        tables.has = [&](uint64_t id) {
+            const uint64_t second = id / 100'000'000, number = id / 10'000;
+            if (!taken) taken = second;
+            return second == taken && (number + 1) % 4 < taken_of_four && ++refusals;
+        };
+        add_numbers(2);
+        write();
+        EXPECT_EQ(tables.texts(), added);
+        EXPECT_LT(refusals, 100) << "of 10,000 ids";
+    }
 }
 
 TEST_P(Writing, SetsAsideWhatOnlyTheTablesRefuse) {

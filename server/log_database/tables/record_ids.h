@@ -23,11 +23,13 @@ public:
         const uint64_t number = ++used_ % numbers;
         return (static_cast<uint64_t>(second_ % 100'000'000) * numbers + number) * 10'000 + dbid_;
     }
+    // Its ids may be taken: the clock was set back, or the eight digits have begun anew, after three years.
+    void leave_second() { used_ = numbers; }
 
 private:
     static constexpr unsigned numbers = 10'000;
     static constexpr time_t longest_wait = 60;  // seconds
-    const unsigned long dbid_;
+    unsigned long dbid_;
     time_t second_;
     unsigned used_ = numbers;  // begins with the next second
 };
