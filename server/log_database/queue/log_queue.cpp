@@ -329,13 +329,11 @@ size_t LogQueue::abandon() {
 
 // While few records come and the database is away, they all go to one file.
 bool LogQueue::write(const Chunk& chunk) {
-    if (newest_file_ &&
-        NewestRecords::fit(counts_[newest_file_] + chunk.count, newest_file_->size + chunk.records.size())) {
-        if (!files_.append(*newest_file_, chunk.records)) return false;
-    } else {
-        newest_file_ = files_.add(chunk.records);
-        if (!newest_file_) return false;
-    }
+    const bool has_room = newest_file_ && NewestRecords::fit(counts_[newest_file_] + chunk.count,
+                                                             newest_file_->size + chunk.records.size());
+    // Somebody may have deleted it.
+    if (!has_room || !files_.append(*newest_file_, chunk.records)) newest_file_ = files_.add(chunk.records);
+    if (!newest_file_) return false;
     counts_[newest_file_] += chunk.count;
     return true;
 }

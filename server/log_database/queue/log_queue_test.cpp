@@ -354,6 +354,13 @@ TEST_F(WaitingRecords, ShareAFileWhileFewCome) {
     }
     EXPECT_EQ(files(), 2U) << "with the lock";
     EXPECT_EQ(drain(queue), numbers(1, 5));
+
+    add(queue, 6, 6);
+    queue.save();
+    fs::remove(oldest_file());  // by somebody who needs room on the disk
+    add(queue, 7, 7);
+    queue.save();
+    EXPECT_EQ(drain(queue), numbers(7, 7));
 }
 
 TEST_F(WaitingRecords, VanishWhenStorageIsSwitchedOff) {
