@@ -1,5 +1,6 @@
 #include "peers/own_application.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "configuration/cfgobject.h"
@@ -84,7 +85,7 @@ void OwnApplication::follow() {
     unsigned long error = connection_ ? 0 : connect();
     if (!error) error = read();
     const int waited = static_cast<int>(g_clock64() - begin);
-    if (error) lose(error, pause_time + 9 * waited);
+    if (error) lose(error, pause_time + 9 * std::min(waited, 10'000));
 }
 
 unsigned long OwnApplication::connect() {

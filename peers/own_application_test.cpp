@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdio>
 #include <memory>
 #include <stdexcept>
@@ -11,6 +12,13 @@
 #include "configuration/scripted_kestrin.h"
 #include "connection/testing/polling.h"
 #include "peers/testing.h"
+
+// The libraries' clock, which a test can set ahead: the linker leads their calls here.
+static std::atomic<int64_t> time_ahead = 0;
+extern "C" int64_t __real_g_clock64();
+extern "C" int64_t __wrap_g_clock64() {
+    return __real_g_clock64() + time_ahead;
+}
 
 namespace {
 
@@ -91,6 +99,27 @@ TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
     kestrin.send(notice);
     EXPECT_TRUE(comes_to("6"));
     EXPECT_EQ(heard, "123456") << "each change once";
+}
+
+TEST_F(OwnApplicationTest, ComesBackSoonToAKestrinThatHungForLong) {
+    ScriptedKestrin kestrin;
+    put(kestrin, "1");
+    const auto own = open(kestrin);
+    auto* const settings = cfg_lib_manager::instance()->get_connection_manager();
+    settings->set_request_timeout(50);
+    kestrin.before_answers([](const cfg_message&) {
+        time_ahead += 60'000;
+        return false;
+    });
+    cfg_message notice(MSGCFG_OBJECTDELETED);  // it looks what there is now
+    notice.set_int(IATRCFG_OBJECTTYPE, CFGApplication);
+    notice.set_int(IATRCFG_DBID, 104);
+    kestrin.send(notice);
+    EXPECT_TRUE(poll_until([&] { return !own->connection(); }));
+    settings->set_request_timeout(60'000);
+    put(kestrin, "2");
+    time_ahead += 100'000;
+    EXPECT_TRUE(comes_to("2"));
 }
 
 TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {
