@@ -12,9 +12,9 @@ enum TQVOpenMode : int { QV_OPENMODE_SYNC = 0, QV_OPENMODE_ASYNC = 1 };
 
 using qvMessageCallback = void (*)(_TQVMessage* form);
 
-// Connects and registers. In synchronous mode waits for the connection (5 s) and then for the confirmation
-// (2 s); the handle comes back even without one, since a backup hub closes at once though its port is taken.
-// -1: nobody answers. The hub's 102 is the first form that the callback gets.
+// Connects, in the clear only, and registers. In synchronous mode waits for the connection (5 s) and then for
+// the confirmation (2 s); the handle comes back even without one, since a backup hub closes at once though
+// its port is taken. -1: nobody answers. The hub's 102 is the first form that the callback gets.
 int qvOpenServer(const char* host, int port, qvMessageCallback callback, TQVOpenMode mode);
 int qvSendMessage(int handle, const _TQVMessage* form);  // 0, or -1 when the connection is gone
 int qvCloseServer(int handle);  // what was sent still leaves while the thread goes on polling

@@ -1,6 +1,6 @@
 // The application's own object at Kestrin, the configuration service, with its options. It follows all
-// changes, also after Kestrin has restarted or its backup has taken over. While it looks for one that hangs,
-// its thread stands still: ten seconds at a time, and a tenth of the time at most.
+// changes, also after Kestrin has restarted or its backup has taken over. When Kestrin hangs, its thread
+// stands still: for a minute if it was just asked, and then for ten seconds in a hundred.
 //
 // A program has one at a time, on the thread that polls the connection library, and before its ConnCleanup.
 #pragma once
@@ -30,6 +30,7 @@ public:
     OwnApplication& operator=(const OwnApplication&) = delete;
 
     // Lives until the next change. Null: Kestrin doesn't know it, or can't be reached, and is asked again.
+    // Its options are texts; conn_get_option() in connection/options.h reads one as a number.
     const _CfgApplication* get() const { return object_.get(); }
     // As hubs_of() in peers/named_hubs.h gives them. Waits for Kestrin. A hub that moves counts after the
     // application's next start.
