@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/containers/spool_file.h"
+#include "foundation/lists/list_text.h"
 #include "foundation/threads/process_end.h"
 #include "logging/catalogue.h"
 #include "logging/outputs/folder.h"
@@ -37,10 +38,6 @@ std::string spool_name(std::string application, const TLogOptions& options) {
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;
 }
 
-std::string text_of(const TLogCluster* hubs) {
-    const std::unique_ptr<char, decltype(&free)> text(TKVListToString(hubs), free);
-    return text.get();
-}
 }  // namespace
 
 // ---- the log's threads ------------------------------------------------------------------------------------
@@ -53,7 +50,7 @@ NetworkOutput::NetworkOutput(const std::string& application, const TLogCluster* 
       files_(spool_name(application, options)),
       spool_(files_->name()),
       loop_("log network") {
-    loop_.post([this, hubs = text_of(hubs), begin] {
+    loop_.post([this, hubs = kvlist_text(hubs), begin] {
         if (begin.valid()) begin.wait();
         sends_records = true;
         prepare_folder_of(spool_);
@@ -83,7 +80,7 @@ void NetworkOutput::write(const TLogMessage& record, std::string_view packed) {
 }
 
 void NetworkOutput::configure(const TLogOptions& options, const TLogCluster* hubs) {
-    loop_.post([this, spool = spool_name(application_, options), hubs = text_of(hubs)] {
+    loop_.post([this, spool = spool_name(application_, options), hubs = kvlist_text(hubs)] {
         if (!files_) return;
         if (std::exchange(spool_, spool) != spool) {
             prepare_folder_of(spool_);
