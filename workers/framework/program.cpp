@@ -65,6 +65,15 @@ int serve(const WorkerArguments& arguments, IDBManager& manager) {
     return hub_failed() ? 1 : 0;
 }
 
+// Service managers tell all processes of a service to end at once, while the application still has rows to
+// store. It may also be gone, and have left us alone with a statement that takes hours.
+void end_for_application(int signal, siginfo_t* sent, void*) {
+    if (sent->si_pid == getppid()) _exit(128 + signal);
+    static volatile sig_atomic_t is_told = false;  // some repeat it until we are gone
+    if (!is_told) alarm(30);
+    is_told = true;
+}
+
 }  // namespace
 
 int dravel(int argc, char** argv, char**, IDBManager* manager) {
@@ -74,6 +83,10 @@ int dravel(int argc, char** argv, char**, IDBManager* manager) {
     }
     comlib_set_print_func(nullptr, print_to_log);
     signal(SIGPIPE, SIG_IGN);
+    struct sigaction end {};
+    end.sa_flags = SA_SIGINFO | SA_RESTART;
+    end.sa_sigaction = end_for_application;
+    for (const int each : {SIGHUP, SIGINT, SIGTERM}) sigaction(each, &end, nullptr);
     int result = 0;
     if (argc <= WorkerArguments::count)
         fputs(versions(*manager).c_str(), stderr);

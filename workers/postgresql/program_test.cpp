@@ -364,6 +364,18 @@ TEST(PostgresWorker, TheSessionOfAKilledWorkerWaitsForNoLock) {
     expect_answers(hub, {{"rollback", {done}}, {"drop table locked", {done}}});
 }
 
+// Service managers tell all processes of a service to end, while the application still has rows to store.
+TEST(PostgresWorker, OnlyItsApplicationEndsItAtOnce) {
+    HubSide hub(WORKER);
+    for (const char* const signal : {"HUP", "INT", "TERM"}) {
+        const std::string another = std::string("kill -") + signal + ' ' + std::to_string(hub.program->id());
+        EXPECT_EQ(std::system(another.c_str()), 0);
+        expect_answers(hub, {{{MSG_ECHO}, {"MSG_ECHO"}}});
+    }
+    hub.program->signal(SIGTERM);
+    EXPECT_EQ(hub.program->exit_code(10'000), 128 + SIGTERM);
+}
+
 TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {
     EXPECT_EQ(Program(WORKER " 7.1").exit_code(10'000), 0);
     Program unreachable(WORKER " 7.1 0 1 127.0.0.1 0 on off 0 no 3600 0 5 ''");
