@@ -44,6 +44,7 @@ public:
         : at_(data.data()), end_(at_ + data.size()), has_indicators_(has_indicators) {}
 
     bool can_hold(int64_t values) const { return values * (has_indicators_ ? 2 : 1) <= end_ - at_; }
+    bool at_end() const { return at_ == end_; }
     // In place, with its zero byte; null when the data ends before that.
     const char* next(bool& is_null) {
         is_null = has_indicators_ && at_ < end_ && *at_++ != 0;
@@ -202,6 +203,7 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
         }
         if (!binding.EndRow(row)) return refused("Set value of the binding");
     }
+    if (!data.at_end()) return malformed();  // a row that was begun and left out has shifted the others
     return rows;
 }
 
