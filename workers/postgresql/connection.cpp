@@ -134,6 +134,7 @@ DBConnection::Answer DBConnection::run(const char* sql) {
             prepared_.clear();
             forgotten_.clear();
         }
+        if (command == "PREPARE") prepared_.emplace(command);  // a client's own: not all are ours any more
         if (command == "RESET" || command == "DISCARD ALL") is_set_up_ = false;
         answer.last = std::move(next);
         answer.count++;
@@ -311,8 +312,10 @@ std::unique_ptr<IDBBinding> DBConnection::CreateBinding(const char*) {
     return std::make_unique<DBBinding>(*this);
 }
 
+// A pooler may lend the same session to several workers in turn.
 std::string DBConnection::new_name() {
-    return "binding_" + std::to_string(++names_);
+    const auto worker = static_cast<unsigned>(PQbackendPID(connection_.get()));
+    return "binding_" + std::to_string(worker) + '_' + std::to_string(++names_);
 }
 
 bool DBConnection::prepare(const std::string& name, const std::string& statement) {
@@ -333,15 +336,16 @@ void DBConnection::forget(const std::string& name) {
 }
 
 void DBConnection::tidy_up() {
-    const PGTransactionStatusType transaction = PQtransactionStatus(connection_.get());
-    if (transaction == PQTRANS_INERROR) return;
+    // A pooler may have given the statements other names. Inside a transaction, the failure would end it.
+    if (PQtransactionStatus(connection_.get()) != PQTRANS_IDLE) return;
     std::string deallocations;
     for (const std::string& name : std::exchange(forgotten_, {})) {
         deallocations += "DEALLOCATE " + name + ';';
         prepared_.erase(name);
     }
+    if (!deallocations.empty() && prepared_.empty()) deallocations = "DEALLOCATE ALL";  // which poolers know
     if (!deallocations.empty()) PQclear(PQexec(connection_.get(), deallocations.c_str()));
-    if (!is_set_up_ && transaction == PQTRANS_IDLE) set_up();
+    if (!is_set_up_) set_up();
 }
 
 bool DBConnection::execute(const std::string& name, int columns, int rows, const char* const* values) {

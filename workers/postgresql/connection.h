@@ -76,7 +76,7 @@ private:
     DBResult result_;
     int names_ = 0;
     std::set<std::string> prepared_;      // what the server has, by name
-    std::vector<std::string> forgotten_;  // of these, which a failed transaction doesn't let go yet
+    std::vector<std::string> forgotten_;  // of these, until the transaction ends
     bool is_set_up_ = false;              // the session has what the worker wants there
 
     // What is known in this transaction.

@@ -288,6 +288,43 @@ TEST(PostgresWorker, PreparesAgainWhatAClientDiscards) {
               {"drop table discarded", {done}}});
 }
 
+TEST(PostgresWorker, LeavesWhatAClientPrepares) {
+    HubSide hub(WORKER);
+    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
+                         {"create table prepared (id integer)", {done}},
+                         {"prepare own as insert into prepared values (2)", {done}},
+                         {"begin", {done}}});
+    hub.send("do 'begin perform pg_sleep(0.2); end'");  // meanwhile the others come, and get prepared
+    for (int i = 0; i < 50; i++) hub.send("insert into prepared values (1)");
+    for (int i = 0; i < 51; i++) EXPECT_EQ(hub.hear(), done);
+    expect_answers(hub, {{"commit", {done}}, {"execute own", {done}}, {"drop table prepared", {done}}});
+}
+
+// It lends a session to one worker after the other, and may know their prepared statements by other names.
+TEST(PostgresWorker, StoresBehindAPooler) {
+    HubSide hub(WORKER), other(WORKER);
+    std::string names[2];
+    for (HubSide* const worker : {&hub, &other}) {
+        expect_answers(*worker,
+                       {{login.request(), {"MSG_DBOPENED 1"}},
+                        {"create table if not exists pooled (id integer)", {done}},
+                        {binding("insert into pooled values (:id)", {{"id", 3, 4}}), {"MSG_CREATEDBIND 1"}}});
+        worker->send("select string_agg(name, ' ' order by name) names from pg_prepared_statements");
+        names[worker == &other] = worker->hear();
+        EXPECT_EQ(worker->hear(), end);
+    }
+    EXPECT_NE(names[0], names[1]);
+
+    expect_answers(hub, {{"begin", {done}}});
+    hub.send("do 'begin perform pg_sleep(0.2); end'");
+    for (int i = 0; i < 50; i++) hub.send("insert into pooled values (1)");
+    for (int i = 0; i < 51; i++) EXPECT_EQ(hub.hear(), done);
+    expect_answers(hub, {{"do 'begin execute ''deallocate all''; end'", {done}},
+                         {"commit", {done}},
+                         {"select count(*) n from pooled", {"MSG_RETRIEVED2 1 n; 50", end}},
+                         {"drop table pooled", {done}}});
+}
+
 // The server ends in the middle of a batch, and in the middle of a commit.
 TEST(PostgresWorker, ReportsALostServerAndLeavesWhatItReported) {
     const Request sees = "select id from survivors";
