@@ -91,6 +91,7 @@ void dblogstmt(const char* prefix, const char* statement) {
 }
 
 void fatalerror(const char* format, ...) {
+    dblogexit();  // the hub tells people the last line
     va_list arguments;
     va_start(arguments, format);
     fprintf(stderr, "stderr: %s %s", header().c_str(), formatted(format, arguments).c_str());

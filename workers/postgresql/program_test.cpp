@@ -417,7 +417,9 @@ TEST(PostgresWorker, EndsWithTheExitCodeThatTellsWhy) {
     EXPECT_EQ(Program(WORKER " 7.1").exit_code(10'000), 0);
     Program unreachable(WORKER " 7.1 0 1 127.0.0.1 0 on off 0 no 3600 0 5 ''");
     EXPECT_EQ(unreachable.exit_code(10'000), 7);
-    EXPECT_TRUE(unreachable.said("Cannot connect to multiserver , host '127.0.0.1', port '1'"));
+    // The hub tells people the last line.
+    EXPECT_THAT(unreachable.said(),
+                testing::EndsWith("Cannot connect to multiserver , host '127.0.0.1', port '1'\n"));
 
     HubSide leaving(WORKER);
     leaving.send_packet("no message");
