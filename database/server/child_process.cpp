@@ -42,7 +42,7 @@ char client_settings[][32] = {
 std::vector<char*> environment() {
     constexpr std::string_view proxy = "VTRX_CONN_USE_PROXY=";
     std::vector<char*> result;
-    for (char** variable = environ; *variable; ++variable)
+    for (char** variable = environ; variable && *variable; ++variable)  // none after clearenv()
         if (std::strncmp(*variable, proxy.data(), proxy.size()) != 0) result.push_back(*variable);
     for (char* setting : client_settings)
         if (!std::getenv(std::string(setting, std::strchr(setting, '=')).c_str())) result.push_back(setting);

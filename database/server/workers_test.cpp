@@ -174,6 +174,13 @@ TEST_F(DatabaseTest, WorkersInheritNothingOfOurs) {
     unsetenv("DB2CODEPAGE");
 }
 
+TEST_F(DatabaseTest, WorkersStartWithoutAnEnvironment) {
+    char** const all = std::exchange(environ, nullptr);  // as clearenv() leaves it
+    open();
+    command_line(0);
+    environ = all;
+}
+
 TEST_F(DatabaseTest, RefusesAHostThatIsNotOurs) {
     set_option("host", "192.0.2.1");
     open();
