@@ -25,11 +25,11 @@ struct LibraryError {
     int code;
     std::string text;
 };
-std::deque<LibraryError> errors;
 int verbose = 1;
 
-// Never destroyed: at the end of the process nobody serves them any more.
+// Never destroyed: while the process ends, nobody serves handles any more, and other threads' calls may fail.
 auto& handles = *new std::array<HandleOwner, 1024>;
+auto& errors = *new std::deque<LibraryError>;
 
 int place(int code, const char* format, va_list values) {
     char text[256];
@@ -63,7 +63,7 @@ int quorvane::fail(Handle& handle, int code, const char* format, ...) {
 }
 
 const char* DPopErrorMessage(int* code, DBLibErrorClass* error_class, int* level) {
-    static std::string text;  // valid until the next call
+    static auto& text = *new std::string;  // valid until the next call
     if (errors.empty()) return nullptr;
     if (code) *code = errors.front().code;
     if (error_class) *error_class = DBLError;

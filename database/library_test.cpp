@@ -15,6 +15,26 @@ TEST_F(DatabaseTest, TheErrorStackKeepsTheLastTwelve) {
     EXPECT_EQ(count, 12);
 }
 
+namespace {
+
+// As other threads do while one has called exit().
+bool fails_at_the_end = false;
+__attribute__((destructor)) void fail_at_the_end() {
+    for (int handle = 2000; fails_at_the_end && handle < 2100; ++handle) {
+        DCloseServer(handle);
+        if (handle % 2) DPopErrorMessage(nullptr, nullptr, nullptr);
+    }
+}
+
+}  // namespace
+
+TEST(DatabaseCalls, MayFailWhenStaticObjectsAreGone) {
+    DSetVerbose(0);
+    DCloseServer(2000);
+    DPopErrorMessage(nullptr, nullptr, nullptr);
+    EXPECT_EXIT((fails_at_the_end = true, exit(0)), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(DatabaseTest, FailsAlsoWhenWhoeverReadsTheErrorsHasEnded) {
     const Redirection errors(STDERR_FILENO, broken_pipe());
     DSetVerbose(1);
