@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <deque>
 #include <list>
@@ -131,8 +132,13 @@ struct Request {
     int least_version = 0;
 };
 
-// Where a request may be absent, its call has found that nothing can be asked, and fails.
+// Never below 1, which callers take for a failure.
+constexpr int id_after(int last) {
+    return last % INT_MAX + 1;
+}
 int new_request_id();
+
+// Where a request may be absent, its call has found that nothing can be asked, and fails.
 int ask(int handle, const Request& request);  // gives the request's id
 int ask(int handle, const std::optional<Request>& request);
 int ask_as(int handle, int id, const Request& request);  // under the caller's

@@ -180,6 +180,11 @@ TEST_F(DatabaseTest, StoppingWaitsForWhatWasAskedBeforeTheClose) {
     EXPECT_TRUE(is_done);
 }
 
+TEST(DatabaseCalls, BeginTheirIdsAnewBeforeTheyLookLikeFailures) {
+    EXPECT_EQ(id_after(INT_MAX - 1), INT_MAX);
+    EXPECT_EQ(id_after(INT_MAX), 1);
+}
+
 TEST_F(DatabaseTest, StoppingTellsTheEndAndEndsTheWorkers) {
     const int handle = open();
     ScriptedWorker worker = open_worker();

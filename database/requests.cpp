@@ -44,9 +44,8 @@ std::optional<Request> start_client(int number, int modes, int database_type, in
 }  // namespace
 
 int quorvane::new_request_id() {
-    static unsigned last = 0;
-    if (++last == unsigned(-1)) ++last;  // means none
-    return int(last);
+    static int last = 0;
+    return last = id_after(last);
 }
 
 Request quorvane::open_database(const char* user, const char* password, const char* database,
