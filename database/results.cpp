@@ -1,8 +1,6 @@
 #include "database/results.h"
 
-#include <algorithm>
-#include <cstring>
-
+#include "database/protocol/row_values.h"
 #include "foundation/lists/xkvlist.h"
 #include "foundation/text/names.h"
 
@@ -16,40 +14,18 @@ void convert_case(const Handle& handle, char* name) {
         *name = handle.name_case == Handle::Upper ? capital_letter(*name) : small_letter(*name);
 }
 
-// Texts with a closing zero each, one behind the other.
-class TextStream {
-public:
-    explicit TextStream(std::string_view bytes) : left_(bytes) {}
-
-    unsigned char byte() {
-        const unsigned char byte = left_.empty() ? 0 : (unsigned char)left_[0];
-        left_.remove_prefix(left_.empty() ? 0 : 1);
-        return byte;
-    }
-    const char* text() {  // null when there is none left
-        const size_t end = left_.find('\0');
-        if (end == std::string_view::npos) return nullptr;
-        const char* text = left_.data();
-        left_.remove_prefix(end + 1);
-        return text;
-    }
-    bool at_end() const { return left_.empty(); }
-
-private:
-    std::string_view left_;
-};
-
 // Exactly this many, or false.
 bool read_texts(std::string_view bytes, uint64_t count, std::vector<const char*>& texts,
                 std::vector<unsigned char>* indicators = nullptr) {
-    if (count > bytes.size()) return false;  // before room is made for them
-    TextStream in(bytes);
+    RowValues in(bytes, indicators != nullptr);
+    if (!in.can_hold(count)) return false;  // before room is made for them
     texts.reserve(count);
     if (indicators) indicators->reserve(count);
     while (texts.size() < count) {
-        if (indicators) indicators->push_back(in.byte());
-        texts.push_back(in.text());
+        unsigned char indicator = 0;
+        texts.push_back(in.next(indicator));
         if (!texts.back()) return false;
+        if (indicators) indicators->push_back(indicator);
     }
     return in.at_end();
 }

@@ -1,14 +1,13 @@
 // Opening, executing and closing bindings.
-#include <cstring>
-#include <string_view>
-
 #include "database/protocol/protocol.h"
+#include "database/protocol/row_values.h"
 #include "foundation/lists/xkvlist.h"
 #include "workers/framework/hub_link.h"
 #include "workers/framework/log.h"
 #include "workers/framework/worker.h"
 
 using namespace database_error;
+using quorvane::RowValues;
 
 namespace {
 
@@ -36,30 +35,6 @@ bool has_dates(XKVList* definitions) {
         if (XKVListUType(definition) == date) return true;
     return false;
 }
-
-// The values of all rows, one after the other.
-class BindingData {
-public:
-    BindingData(std::string_view data, bool has_indicators)
-        : at_(data.data()), end_(at_ + data.size()), has_indicators_(has_indicators) {}
-
-    bool can_hold(int64_t values) const { return values * (has_indicators_ ? 2 : 1) <= end_ - at_; }
-    bool at_end() const { return at_ == end_; }
-    // In place, with its zero byte; null when the data ends before that.
-    const char* next(bool& is_null) {
-        is_null = has_indicators_ && at_ < end_ && *at_++ != 0;
-        const char* text = at_;
-        const void* zero = at_ < end_ ? memchr(at_, '\0', static_cast<size_t>(end_ - at_)) : nullptr;
-        if (!zero) return nullptr;
-        at_ = static_cast<const char*>(zero) + 1;
-        return text;
-    }
-
-private:
-    const char* at_;
-    const char* end_;
-    const bool has_indicators_;
-};
 
 }  // namespace
 
@@ -174,8 +149,8 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
     const int columns = binding.GetCols();
     int size = 0;
     const auto* bytes = reinterpret_cast<const char*>(msg_get_binary_attrib_value(request, SATR_DATA, &size));
-    BindingData data({bytes, bytes ? static_cast<size_t>(size) : 0},
-                     library_version_ >= VERSION_NULL_INDICATORS);
+    RowValues data({bytes, bytes ? static_cast<size_t>(size) : 0},
+                   library_version_ >= VERSION_NULL_INDICATORS);
     const auto malformed = [this] {
         reply(MSG_ERROR, DBM_FAILURE, "Invalid binary binding data", "");
         return -1;
@@ -195,7 +170,7 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
     for (int row = 0; row < rows; row++) {
         if (!binding.StartRow(row)) return refused("Set value of the binding");
         for (int column = 0; column < columns; column++) {
-            bool is_null;
+            unsigned char is_null = 0;
             const char* text = data.next(is_null);
             if (!text) return malformed();
             if (dump) dblog("[%2d,%2d] %s\n", row, column, is_null ? "NULL" : text);
