@@ -1,7 +1,6 @@
 #include "workers/db2/result.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/values.h"
@@ -38,7 +37,6 @@ std::unique_ptr<DBResult> DBResult::query(DBConnection& connection, const char* 
 void DBResult::Release() {
     statement_ = {};
     columns_.clear();
-    outputs_.clear();
 }
 
 // ---- columns ------------------------------------------------------------------------------------
@@ -199,15 +197,7 @@ bool DBResult::collect_outputs() {
             return connection_.status().refuse(overSized,
                                                "The value of parameter '" + parameter.name + "' is too long");
         }
-        std::string value = is_null ? "" : parameter.bytes.c_str();
-        value.erase(value.find_last_not_of(' ') + 1);
-        outputs_.push_back({parameter.name, value, is_null});
+        add_output(parameter.name, is_null ? nullptr : parameter.bytes.c_str());
     }
     return true;
-}
-
-std::string_view DBResult::GetParValue(int parameter, bool& is_null) {
-    const Output& output = outputs_[size_t(parameter)];
-    is_null = output.is_null;
-    return output.value;
 }

@@ -5,7 +5,7 @@
 #include "workers/db2/connection.h"
 #include "workers/framework/procedure_call.h"
 
-class DBResult final : public IDBResult {
+class DBResult final : public DBSPResult {
 public:
     // Null after a failure. At most `limit` rows, or all below 0.
     static std::unique_ptr<DBResult> query(DBConnection& connection, const char* sql, int limit);
@@ -17,10 +17,6 @@ public:
     std::string GetColName(int column) override { return columns_[size_t(column)].name; }
     std::string_view GetColValue(int column, bool& is_null) override;
     bool IsBlob() override { return is_large_; }
-
-    int GetParsNumber() override { return static_cast<int>(outputs_.size()); }
-    std::string GetParName(int parameter) override { return outputs_[size_t(parameter)].name; }
-    std::string_view GetParValue(int parameter, bool& is_null) override;
 
 private:
     struct Column {
@@ -38,10 +34,6 @@ private:
         std::string bytes;  // as the vendor reads or writes them
         CliLength length = 0;
     };
-    struct Output {
-        std::string name, value;
-        bool is_null;
-    };
 
     DBResult(DBConnection& connection, CliStatement statement, int limit)
         : connection_(connection), statement_(std::move(statement)), rows_left_(limit) {}
@@ -57,8 +49,7 @@ private:
     DBConnection& connection_;
     std::vector<Column> columns_;
     std::vector<Parameter> parameters_;  // where they are bound
-    std::vector<Output> outputs_;
-    CliStatement statement_;  // none once the rows have ended
-    int rows_left_;           // below 0: no limit
+    CliStatement statement_;             // none once the rows have ended
+    int rows_left_;                      // below 0: no limit
     bool is_large_ = false;
 };

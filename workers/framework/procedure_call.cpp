@@ -124,3 +124,15 @@ int DBSPParamParser::Parse(const char* call, size_t max_name, size_t max_value, 
     }
     return static_cast<int>(params.size());
 }
+
+void DBSPResult::add_output(const std::string& name, const char* value) {
+    std::string text = value ? value : "";
+    text.erase(text.find_last_not_of(' ') + 1);  // which vendors fill up with
+    outputs_.push_back({name, text, !value});
+}
+
+std::string_view DBSPResult::GetParValue(int parameter, bool& is_null) {
+    const Output& output = outputs_[size_t(parameter)];
+    is_null = output.is_null;
+    return output.value;
+}

@@ -1,10 +1,12 @@
 // The text of a stored procedure's call: its name, a blank, and the parameters as `name=value`, separated by
-// commas. For the vendors' layers.
+// commas; and what it answers. For the vendors' layers.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <vector>
+
+#include "workers/framework/interfaces.h"
 
 enum DBSPTYPE : int {
     SPT_UNKNOWN = -1,  // untyped: the value stands as in the call, with its quotes
@@ -29,4 +31,22 @@ public:
 
     std::string spname;  // safe to stand in a statement as it is
     std::vector<DBSPParam> params;
+};
+
+// Output parameters, and no rows unless a vendor's layer adds them.
+class DBSPResult : public IDBResult {
+public:
+    virtual ~DBSPResult() = default;
+    void add_output(const std::string& name, const char* value);  // null: NULL
+
+    int GetParsNumber() override { return static_cast<int>(outputs_.size()); }
+    std::string GetParName(int parameter) override { return outputs_[size_t(parameter)].name; }
+    std::string_view GetParValue(int parameter, bool& is_null) override;
+
+private:
+    struct Output {
+        std::string name, value;
+        bool is_null;
+    };
+    std::vector<Output> outputs_;
 };

@@ -137,7 +137,7 @@ IDBResult* DBConnection::ExecuteSelect(const char* sql, int rows) {
 IDBResult* DBConnection::ExecuteSP(const char* call) {
     status_.clear();
     release_results();
-    procedure_result_ = DBSPResult::call(*this, call);
+    procedure_result_ = call_procedure(*this, call);
     return procedure_result_.get();
 }
 

@@ -1,10 +1,5 @@
 #include "workers/oracle/procedure.h"
 
-#include <cstring>
-
-#include "database/protocol/protocol.h"
-#include "workers/framework/procedure_call.h"
-
 namespace {
 
 constexpr size_t most_name_characters = 64;
@@ -52,7 +47,7 @@ std::string block_of(const DBSPParamParser& call) {
 
 }  // namespace
 
-std::unique_ptr<DBSPResult> DBSPResult::call(DBConnection& connection, const char* text) {
+std::unique_ptr<DBSPResult> call_procedure(DBConnection& connection, const char* text) {
     DBSPParamParser call;
     if (call.Parse(text, most_name_characters, 0, true) < 0) return nullptr;
     const OciStatement statement = connection.prepare(block_of(call).c_str());
@@ -74,16 +69,8 @@ std::unique_ptr<DBSPResult> DBSPResult::call(DBConnection& connection, const cha
     auto result = std::make_unique<DBSPResult>();
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (call.params[i].type != SPT_OUTPUT) continue;
-        const bool is_null = arguments[i].indicator < 0;
-        std::string value = is_null ? "" : arguments[i].bytes.c_str();
-        value.erase(value.find_last_not_of(' ') + 1);  // which the vendor fills up with
-        result->outputs_.push_back({call.params[i].name, value, is_null});
+        result->add_output(call.params[i].name,
+                           arguments[i].indicator < 0 ? nullptr : arguments[i].bytes.c_str());
     }
     return result;
-}
-
-std::string_view DBSPResult::GetParValue(int parameter, bool& is_null) {
-    const Output& output = outputs_[size_t(parameter)];
-    is_null = output.is_null;
-    return output.value;
 }
