@@ -1,23 +1,22 @@
 #include "workers/db2/binding.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 
 #include "database/protocol/protocol.h"
 #include "workers/framework/log.h"
+#include "workers/framework/statements.h"
 
 using namespace database_error;
 
 bool ODBCBinding::parse(int columns) {
-    const auto is_name = [](unsigned char letter) { return isalnum(letter) || letter == '_'; };
     int placeholder = 0;
     for (auto at = text_.cbegin(); at != text_.cend();) {
         if (*at != ':') {
             prepared_text_ += *at++;
             continue;
         }
-        const auto end = std::find_if_not(++at, text_.cend(), is_name);
+        const auto end = std::find_if_not(++at, text_.cend(), is_word);
         if (++placeholder; end == at) {
             dberrlog("Binding: stmt='%s' empty placeholder '%d'\n", text_.c_str(), placeholder);
             return false;

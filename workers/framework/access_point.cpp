@@ -1,25 +1,18 @@
 #include "workers/framework/access_point.h"
 
-#include <cctype>
-#include <string>
-
+#include "foundation/text/safe.h"
 #include "workers/framework/log.h"
 
 namespace {
 
 KVListOwner access_point;
 
-bool holds_password(std::string key) {
-    for (char& c : key) c = static_cast<char>(tolower(static_cast<unsigned char>(c)));
-    return key.find("password") != key.npos;
-}
-
 void PrintDAP(TKVList* list, int indent) {
     TKVListInitScanLoop(list);
     while (const TKVPair* pair = TKVListNextPair(list)) {
         const char* key = TKVListKey(pair);
         const int type = TKVListType(pair);
-        if (holds_password(key)) {
+        if (safe_stristr(key, "password")) {
             dblog("%*s\"%s\" = \"***\"\n", indent, "", key);
         } else if (type == KVTypeInt) {
             dblog("%*s\"%s\" = %d\n", indent, "", key, TKVListIntValue(pair));

@@ -1,8 +1,7 @@
 #include "workers/framework/interfaces.h"
 
-#include <algorithm>
-
 #include "workers/framework/generic_binding.h"
+#include "workers/framework/statements.h"
 
 bool IDBConnection::ExecuteScript(const char* script, const char* separator) {
     const std::string_view between = separator && *separator ? separator : "\n";
@@ -11,7 +10,7 @@ bool IDBConnection::ExecuteScript(const char* script, const char* separator) {
         const size_t end = rest.find(between);
         std::string_view statement = rest.substr(0, end);
         rest.remove_prefix(end == rest.npos ? rest.size() : end + between.size());
-        statement.remove_prefix(std::min(statement.find_first_not_of(" \t\r\n"), statement.size()));
+        skip_blanks(statement);
         if (!statement.empty() && !ExecuteSQL(std::string(statement).c_str(), 0)) return false;
     }
     return true;

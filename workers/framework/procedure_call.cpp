@@ -1,13 +1,12 @@
 #include "workers/framework/procedure_call.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <string_view>
 #include <system_error>
 
+#include "foundation/text/names.h"
 #include "workers/framework/log.h"
 #include "workers/framework/statements.h"
 
@@ -52,7 +51,7 @@ bool read_number(std::string_view text, Number& number) {
 }
 
 bool is_output(std::string_view value) {
-    return value.size() == 4 && strncasecmp(value.data(), "@out", 4) == 0;
+    return quorvane::same_name(value, "@out");
 }
 
 // What is wrong with the value; null when nothing is.

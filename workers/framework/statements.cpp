@@ -5,9 +5,10 @@
 #include <string>
 #include <utility>
 
+#include "foundation/text/names.h"
+
 namespace {
 
-constexpr char blanks[] = " \t\r\n";
 constexpr std::pair<std::string_view, Keyword> keywords[] = {{"select", Keyword::select},
                                                              {"begin", Keyword::begin},
                                                              {"commit", Keyword::commit},
@@ -39,11 +40,10 @@ bool skip_to_word(std::string_view& text, bool any) {
 
 // Takes the next word, in lower case; empty before any other character.
 std::string next_word(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    skip_blanks(text);
     std::string word;
     for (; !text.empty() && (is_word(text.front()) || text.front() & 0x80); text.remove_prefix(1))
-        word += text.front() >= 'A' && text.front() <= 'Z' ? static_cast<char>(text.front() | 0x20)
-                                                           : text.front();
+        word += quorvane::small_letter(text.front());
     return word;
 }
 
@@ -66,8 +66,7 @@ Keyword keyword_of(std::string_view sql) {
     if (sql.find(';') != sql.npos) return Keyword::none;
     std::string next = next_word(sql);
     if (next == "work" || next == "tran" || next == "transaction") next = next_word(sql);
-    const bool is_plain = next.empty() && sql.find_first_not_of(blanks) == sql.npos;
-    if (keyword == Keyword::begin) return is_plain ? keyword : Keyword::none;
+    if (keyword == Keyword::begin) return next.empty() && sql.empty() ? keyword : Keyword::none;
     // A vendor's own additions don't change that the transaction ends.
     constexpr std::string_view others[] = {"to", "prepared", "force", "and"};
     return is_one_of(others, next) ? Keyword::none : keyword;

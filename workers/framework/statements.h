@@ -1,11 +1,16 @@
 // What a worker understands of a statement.
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 
 // Letters, digits and underscores: what the names of placeholders and parameters are made of.
 constexpr bool is_word(char c) {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+}
+
+inline void skip_blanks(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
 }
 
 enum class Keyword { none, select, begin, commit, rollback };

@@ -1,20 +1,18 @@
 #include "workers/postgresql/plain_insert.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <cstdint>
 #include <cstring>
 #include <initializer_list>
 #include <system_error>
 
+#include "foundation/text/names.h"
 #include "workers/framework/statements.h"
 
-namespace {
+using quorvane::same_name;
 
-void skip_blanks(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-}
+namespace {
 
 // The next piece of a statement: a word, which may have dots, or else a single character.
 std::string_view next_piece(std::string_view& text) {
@@ -30,14 +28,9 @@ bool is_name(std::string_view piece) {
     return !piece.empty() && is_word(piece[0]);
 }
 
-bool is_keyword(std::string_view piece, std::string_view keyword) {
-    return std::ranges::equal(piece, keyword, {},
-                              [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-}
-
 bool continues(std::string_view& text, std::initializer_list<std::string_view> pieces) {
     return std::ranges::all_of(
-        pieces, [&text](std::string_view piece) { return is_keyword(next_piece(text), piece); });
+        pieces, [&text](std::string_view piece) { return same_name(next_piece(text), piece); });
 }
 
 // "nextval('name')"
@@ -90,7 +83,7 @@ InsertedRow row_of_insert(std::string_view text, const std::function<bool(std::s
         if (piece != ")") return {};
         piece = next_piece(text);
     }
-    if (!is_keyword(piece, "values")) return {};
+    if (!same_name(piece, "values")) return {};
     const std::string_view row = text;
     if (!continues(text, {"("})) return {};
     do {

@@ -1,10 +1,9 @@
 #include "workers/postgresql/statement_text.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstddef>
 
+#include "foundation/text/names.h"
 #include "workers/framework/statements.h"
 
 namespace {
@@ -87,7 +86,7 @@ std::string bare_text(std::string_view sql, bool plain_literals_have_escapes) {
 bool begins_with(std::string_view sql, std::initializer_list<std::string_view> words) {
     sql.remove_prefix(std::min(sql.find_first_not_of(blanks), sql.size()));
     return std::ranges::any_of(words, [sql](std::string_view word) {
-        return sql.size() >= word.size() && strncasecmp(sql.data(), word.data(), word.size()) == 0 &&
+        return quorvane::same_name(sql.substr(0, word.size()), word) &&
                (sql.size() == word.size() || !is_in_name(sql[word.size()]));
     });
 }
