@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <utility>
 
 int Verbose = 3;
@@ -35,19 +34,12 @@ std::string formatted(const char* format, va_list arguments) {
     return text;
 }
 
-__attribute__((format(printf, 1, 2))) std::string format_text(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    std::string text = formatted(format, arguments);
-    va_end(arguments);
-    return text;
-}
-
 std::string header() {
-    if (!state.new_request) return format_text(" +%.4d ", GetProfileTimer());
-    state.new_request = false;
-    return format_text("%s: id='%s' req='%d'", state.vendor.c_str(), state.identity.c_str(),
-                       state.request_id);
+    if (std::exchange(state.new_request, false))
+        return state.vendor + ": id='" + state.identity + "' req='" + std::to_string(state.request_id) + '\'';
+    char passed[20];
+    snprintf(passed, sizeof passed, " +%.4d ", GetProfileTimer());
+    return passed;
 }
 
 void write_line(const std::string& text) {
