@@ -5,6 +5,7 @@
 #include <climits>
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <list>
 #include <memory>
 #include <optional>
@@ -30,25 +31,17 @@ public:
 struct Handle;
 using HandleOwner = std::shared_ptr<Handle>;
 
-// A synchronous call that waits for the end of its request.
-class WaitingCall {
-public:
-    virtual void received(Handle& handle, const Packet& reply) = 0;  // also one that can't be read
-
-protected:
-    ~WaitingCall() = default;
-};
-
 // A request whose rows the application is told, and what has come of it meanwhile.
 struct RowsUnderWay {
     int request;
     std::list<std::string> following;
 };
 
-// While it is there, the call gets the handle's replies, and events have to wait.
+// A synchronous call that waits for the end of its request. While this is there, it gets the handle's
+// replies, also those that can't be read, and events have to wait.
 class CallWaits {
 public:
-    CallWaits(Handle& handle, WaitingCall& call);
+    CallWaits(Handle& handle, std::function<void(const Packet& reply)> received);
     ~CallWaits();
     CallWaits(const CallWaits&) = delete;
     CallWaits& operator=(const CallWaits&) = delete;
@@ -78,8 +71,8 @@ struct Handle : std::enable_shared_from_this<Handle> {
 
     bool is_open = true;               // false once it was closed, however long somebody still holds it
     std::unique_ptr<ServerLink> link;  // null: lost, but the handle is kept
-    WaitingCall* call = nullptr;
-    std::deque<RowsUnderWay> rows;  // the outermost callback's first
+    std::function<void(const Packet& reply)> call;  // of the one that waits
+    std::deque<RowsUnderWay> rows;                  // the outermost callback's first
 
     bool is_remote() const { return !(mode & (DB_SYNC_THREAD | DB_ASYNC_THREAD)); }
     // Once the application has heard of the end of its connection, its number is free.

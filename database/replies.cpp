@@ -86,11 +86,11 @@ void receive(const HandleOwner& handle, const Packet& reply) {
     if (!handle->is_open) return;
     if (!reply.is_readable()) {
         fail(*handle, database_error::DBLUnpackMessageError, "dlib: can't unpack the message");
-        if (handle->call) handle->call->received(*handle, reply);
+        if (handle->call) handle->call(reply);
     } else if (reply.id() == MSG_EXTPACKETS) {
         take_versions(*handle, reply);
     } else if (!(handle->mode & asynchronous)) {
-        if (handle->call) handle->call->received(*handle, reply);
+        if (handle->call) handle->call(reply);
         if (is_end_of_session(*handle, reply)) handle->link.reset();  // this call tells, or the next one
     } else {
         if (waiting_calls || callbacks >= most_callbacks || !delayed.empty())
@@ -101,8 +101,8 @@ void receive(const HandleOwner& handle, const Packet& reply) {
     }
 }
 
-CallWaits::CallWaits(Handle& handle, WaitingCall& call) : handle_(handle) {
-    handle.call = &call;
+CallWaits::CallWaits(Handle& handle, std::function<void(const Packet& reply)> received) : handle_(handle) {
+    handle.call = std::move(received);
     waiting_calls++;
 }
 

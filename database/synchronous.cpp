@@ -17,13 +17,13 @@ struct Column {
 
 constexpr int unreadable = 0;  // an outcome
 
-class Call : public WaitingCall {
+class Call {
 public:
     Call(int message, SyncQueryResult& result) : message_(message), result_(result) {}
 
     std::optional<int> outcome;  // none: it goes on
 
-    void received(Handle& handle, const Packet& reply) override {
+    void received(const Handle& handle, const Packet& reply) {
         if (outcome) return;
         if (!reply.is_readable()) {
             outcome = unreadable;
@@ -154,7 +154,7 @@ int quorvane::ask_and_wait(int number, SyncQueryResult* result, const std::optio
     Call call(request->message, *result);
     int sent;
     {
-        const CallWaits waits(*handle, call);
+        const CallWaits waits(*handle, [&](const Packet& reply) { call.received(*handle, reply); });
         sent = send(*handle, *request, 1);
         if (sent == -1 && handle->link) return -1;  // else the connection was lost before
         while (!call.outcome && handle->link && time_left() && handle->link->wait(time_left())) {
