@@ -104,24 +104,10 @@ DatabaseServer* own_server();  // null unless DInitTarnwickThread was called
 
 // ---- requests -------------------------------------------------------------------------------------------
 
-struct Attribute {
-    unsigned id;
-    enum { Integer, Text, Bytes, List } kind;
-    int number = 0;  // or the length of the text or bytes
-    const void* data = nullptr;
-
-    Attribute(unsigned id, int value) : id(id), kind(Integer), number(value) {}
-    Attribute(unsigned id, const char* text)
-        : id(id), kind(Text), number(text ? int(strlen(text)) : 0), data(text) {}
-    Attribute(unsigned id, const TKVList* list) : id(id), kind(List), data(list) {}
-    Attribute(unsigned id, decltype(kind) kind, const void* data, int length)
-        : id(id), kind(kind), number(length), data(data) {}
-};
-
-// The message of a call. It points to the call's arguments; a text or list that is absent is left out.
+// The message of a call, which points to the call's arguments.
 struct Request {
     int message;
-    std::vector<Attribute> attributes;
+    Attributes attributes;
     int least_version = 0;
 };
 

@@ -62,21 +62,6 @@ Request quorvane::open_database(const char* user, const char* password, const ch
 
 namespace {
 
-size_t add(GCMessage& message, const Attribute& value) {
-    switch (value.kind) {
-        case Attribute::Integer:
-            return message.add_int_attrib(value.id, value.number);
-        case Attribute::Text:
-            return message.add_string_attrib_with_length(value.id, static_cast<const char*>(value.data),
-                                                         value.number);
-        case Attribute::Bytes:
-            return message.add_binary_attrib(value.id, value.data, value.number);
-        case Attribute::List:
-            return message.add_kvlist_attrib(value.id, static_cast<const TKVList*>(value.data));
-    }
-    return 0;
-}
-
 size_t size_of_values(const Request& request) {
     size_t size = 0;
     for (const Attribute& value : request.attributes)
@@ -99,12 +84,8 @@ int quorvane::send(Handle& handle, const Request& request, int id) {
     };
     if (is_too_long(size_of_values(request))) return -1;  // before it is copied
     GCMessage message(unsigned(request.message), buffer, sizeof buffer);
-    bool is_complete = true;
     if (id != -1) message.add_int_attrib(IATR_REQUESTID, id);
-    for (const Attribute& value : request.attributes)
-        if (value.data || value.kind == Attribute::Integer || value.kind == Attribute::Bytes)
-            is_complete = add(message, value) && is_complete;
-    if (!is_complete)
+    if (!add(message, request.attributes))
         return fail(handle, database_error::DBLPackError, "Can't pack message for transmitting");
     if (is_too_long(message.get_size())) return -1;
     if (handle.link->send(message.get_buffer(), message.get_size())) return 1;

@@ -2,6 +2,29 @@
 
 namespace quorvane {
 
+static size_t add(GCMessage& message, const Attribute& value) {
+    switch (value.kind) {
+        case Attribute::Integer:
+            return message.add_int_attrib(value.id, value.number);
+        case Attribute::Text:
+            return message.add_string_attrib_with_length(value.id, static_cast<const char*>(value.data),
+                                                         value.number);
+        case Attribute::Bytes:
+            return message.add_binary_attrib(value.id, value.data, value.number);
+        case Attribute::List:
+            return message.add_kvlist_attrib(value.id, static_cast<const TKVList*>(value.data));
+    }
+    return 0;
+}
+
+bool add(GCMessage& message, const Attributes& attributes) {
+    bool is_complete = true;
+    for (const Attribute& value : attributes)
+        if (value.data || value.kind == Attribute::Integer || value.kind == Attribute::Bytes)
+            is_complete = add(message, value) && is_complete;
+    return is_complete;
+}
+
 int Packet::integer(unsigned attribute) const {
     const gc_attr_t* found = message_->get_attr(attribute);
     return found && (found->type == attr_int || found->type == attr_long) ? int(found->value.lval) : -1;

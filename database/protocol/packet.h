@@ -1,14 +1,34 @@
-// A received message, read in place: whatever arrived, no read passes its end. It must not outlive the bytes.
+// Messages as they travel: what one is to carry, written as a table, and one that was received.
 #pragma once
 
+#include <cstring>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "database/protocol/protocol.h"
 #include "foundation/messages/GCMessage.h"
 
 namespace quorvane {
 
+struct Attribute {
+    unsigned id;
+    enum { Integer, Text, Bytes, List } kind;
+    int number = 0;  // or the length of the text or bytes
+    const void* data = nullptr;
+
+    Attribute(unsigned id, int value) : id(id), kind(Integer), number(value) {}
+    Attribute(unsigned id, const char* text)
+        : id(id), kind(Text), number(text ? int(strlen(text)) : 0), data(text) {}
+    Attribute(unsigned id, const TKVList* list) : id(id), kind(List), data(list) {}
+    Attribute(unsigned id, decltype(kind) kind, const void* data, int length)
+        : id(id), kind(kind), number(length), data(data) {}
+};
+using Attributes = std::vector<Attribute>;
+// A text or list that is absent is left out. False: one can't be added.
+bool add(GCMessage& message, const Attributes& attributes);
+
+// Read in place: whatever arrived, no read passes its end. It must not outlive the bytes.
 class Packet {
 public:
     Packet(const void* data, size_t size)

@@ -75,21 +75,17 @@ bool Session::ask(const void* data, size_t size) {
                          "Database hasn't been closed. Such operation is prohebeted by current mode of "
                          "library. Use DCloseServer() call.");
             break;
-        case MSG_STARTCLIENT: {
+        case MSG_STARTCLIENT:
             server_.log(10750, workers_wanted_);
-            GCMessage started(MSG_CLIENTSTARTED, nullptr, 0);
-            started.add_int_attrib(IATR_SERVER, id_);
-            answer(started, id);
+            answer(id, MSG_CLIENTSTARTED, {{IATR_SERVER, id_}});
             break;
-        }
         case MSG_ABANDON:
             abandon(request);
             break;
         case MSG_MONITOR: {
             const bool is_valid = request.text(SATR_DATA).data();
-            GCMessage reply(is_valid ? MSG_SQLEXECUTED : MSG_ERROR, nullptr, 0);
-            reply.add_string_attrib(SATR_ERRORMSG, is_valid ? "Monitor not supported" : "Invalid request");
-            answer(reply, id);
+            answer(id, is_valid ? MSG_SQLEXECUTED : MSG_ERROR,
+                   {{SATR_ERRORMSG, is_valid ? "Monitor not supported" : "Invalid request"}});
             break;
         }
         default:
@@ -113,9 +109,7 @@ void Session::abandon(const Packet& request) {
                             "Request can't be abandoned. Reason: request with ID " +
                                 std::to_string(unwanted) + " wasn't found in the queue.");
     waiting_.erase(found);
-    GCMessage done(MSG_DONE, nullptr, 0);
-    done.add_int_attrib(IATR_SERVER, id_);
-    answer(done, request.request());
+    answer(request.request(), MSG_DONE, {{IATR_SERVER, id_}});
 }
 
 // The first worker does it all, so that a transaction stays together; the others are spare.
@@ -139,21 +133,17 @@ void Session::forward_waiting() {
 
 // ---- answers --------------------------------------------------------------------------------------------
 
-void Session::answer(GCMessage& reply, int request) {
+void Session::answer(int request, int message, const Attributes& attributes) {
+    GCMessage reply(unsigned(message), nullptr, 0);
+    add(reply, attributes);
     if (request != -1) reply.add_int_attrib(IATR_REQUESTID, request);
-    if (server_.is_verbose(2)) {
-        const int id = Packet(reply.get_buffer(), reply.get_size()).id();
-        server_.log(10734, DGetMessageName(id), application_name, request);
-    }
+    if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(message), application_name, request);
     replies_.emplace_back(reply.get_buffer(), reply.get_size());
     if (!reply_timer_.is_running()) reply_timer_ = server_.loop.after(0, [this] { tell_now(); });
 }
 
 void Session::answer_error(int request, int code, const std::string& text) {
-    GCMessage error(MSG_ERROR, nullptr, 0);
-    error.add_int_attrib(IATR_ERRORCODE, code);
-    error.add_string_attrib(SATR_ERRORMSG, text.c_str());
-    answer(error, request);
+    answer(request, MSG_ERROR, {{IATR_ERRORCODE, code}, {SATR_ERRORMSG, text.c_str()}});
 }
 
 void Session::tell_now() {
@@ -373,21 +363,20 @@ void Session::open_database(WorkerProgram& worker) {
     const int message = worker.copy() ? MSG_RECONNECT : MSG_OPENDB;
     const int request = opens_ == with_request_id ? open_request_ : open_request_++;
     GCMessage open(unsigned(message), nullptr, 0);
-    open.add_int_attrib(IATR_REQUESTID, request);
-    open.add_string_attrib(SATR_USERNAME, access_.user.c_str());
-    open.add_string_attrib(SATR_PASSWORD, access_.password.c_str());
-    open.add_string_attrib(SATR_DATABASE, access_.name.c_str());
-    open.add_string_attrib(SATR_TARNWICK, access_.server.c_str());
-    open.add_int_attrib(IATR_PROTOCOL_VERSION, database_protocol_version);
-    open.add_int_attrib(IATR_PROTOCOL_VERSION2, database_protocol_version);
-    if (access_.options) open.add_kvlist_attrib(TKVATR_DAP, access_.options.get());
+    add(open, {{IATR_REQUESTID, request},
+               {SATR_USERNAME, access_.user.c_str()},
+               {SATR_PASSWORD, access_.password.c_str()},
+               {SATR_DATABASE, access_.name.c_str()},
+               {SATR_TARNWICK, access_.server.c_str()},
+               {IATR_PROTOCOL_VERSION, database_protocol_version},
+               {IATR_PROTOCOL_VERSION2, database_protocol_version},
+               {TKVATR_DAP, access_.options.get()}});
     if (server_.is_verbose(2)) server_.log(10734, DGetMessageName(message), worker.name().c_str(), request);
     worker.ask(request, message, open.get_buffer(), open.get_size());
 
-    GCMessage versions(MSG_EXTPACKETS, nullptr, 0);
-    versions.add_int_attrib(IATR_PROTOCOL_VERSION, database_protocol_version);
-    if (worker.version() != -1) versions.add_int_attrib(IATR_PROTOCOL_VERSION2, worker.version());
-    answer(versions, 0);
+    Attributes versions{{IATR_PROTOCOL_VERSION, database_protocol_version}};
+    if (worker.version() != -1) versions.emplace_back(IATR_PROTOCOL_VERSION2, worker.version());
+    answer(0, MSG_EXTPACKETS, versions);
 }
 
 // ---- the end --------------------------------------------------------------------------------------------
@@ -409,14 +398,9 @@ void Session::lose() {
     waiting_.clear();
     release_workers();
     server_.log(4524, application_name);
-    for (const int request : unanswered) {
-        GCMessage lost(MSG_CONNLOST, nullptr, 0);
-        lost.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
-        answer(lost, request);
-    }
-    GCMessage end(MSG_DISCONNECTED, nullptr, 0);
-    end.add_int_attrib(IATR_ERRORCODE, database_error::notConnected);
-    answer(end, -1);
+    const Attributes reason{{IATR_ERRORCODE, database_error::notConnected}};
+    for (const int request : unanswered) answer(request, MSG_CONNLOST, reason);
+    answer(-1, MSG_DISCONNECTED, reason);
 }
 
 void Session::close() {

@@ -76,7 +76,7 @@ private:
 
     void hand_over(const Packet& reply);
     void abandon(const Packet& request);
-    void answer(GCMessage& reply, int request);
+    void answer(int request, int message, const Attributes& attributes);
     void answer_error(int request, int code, const std::string& text);
     WorkerProgram* ready_worker() const;
     void forward(WorkerProgram& worker, const Packet& request);
