@@ -41,8 +41,8 @@ bool has_dates(XKVList* definitions) {
 void Worker::fnCreateBind(const message* request) {
     const char* sql = statement_of(request);
     if (!sql) return;
-    const int columns = std::max(0, static_cast<int>(msg_get_int_attrib_value(request, IATR_COLS)));
-    const auto type = static_cast<int>(msg_get_int_attrib_value(request, IATR_SQLTYPE));
+    const int columns = std::max(0, integer(request, IATR_COLS));
+    const int type = integer(request, IATR_SQLTYPE);
     const char* placeholders = msg_get_string_attrib_value(request, SATR_PLACEHOLD);
     const XKVListOwner definitions(XKVListFromString(placeholders ? placeholders : ""));
 
@@ -79,7 +79,7 @@ void Worker::fnCreateBind(const message* request) {
 }
 
 void Worker::fnExecBind(const message* request) {
-    const auto id = static_cast<int>(msg_get_int_attrib_value(request, IATR_BINDID));
+    const int id = integer(request, IATR_BINDID);
     IDBBinding* binding = database_.bindings.find(id);
     if (!binding) {
         dblog("fnExecBind: lookup of binding with bind id %d failed!\n", id);
@@ -99,7 +99,7 @@ void Worker::fnExecBind(const message* request) {
         rows = fill_from_bytes(*binding, request);
         if (rows < 0) return;
     }
-    execute(*binding, id, rows, static_cast<int>(msg_get_int_attrib_value(request, IATR_TRANSACTION)) > 0);
+    execute(*binding, id, rows, integer(request, IATR_TRANSACTION) > 0);
 }
 
 void Worker::execute(IDBBinding& binding, int id, int rows, bool transaction) {
@@ -131,11 +131,9 @@ int Worker::fill_from_records(IDBBinding& binding, XKVList* records, const messa
         }
         return binding.EndRow(row);
     };
-    if (msg_get_int_attrib_value(request, IATR_BLOCK) == 0)
-        return binding.SetRows(1) && fill(0, records) ? 1 : -1;
+    if (integer(request, IATR_BLOCK) == 0) return binding.SetRows(1) && fill(0, records) ? 1 : -1;
 
-    const int rows = std::min(static_cast<int>(msg_get_int_attrib_value(request, IATR_ROWS)),
-                              XKVListGetNumOfPairs(records));
+    const int rows = std::min(integer(request, IATR_ROWS), XKVListGetNumOfPairs(records));
     if (rows < 0 || !binding.SetRows(rows)) return -1;
     XKVListInitScanLoop(records);
     for (int row = 0; row < rows; row++)
@@ -145,7 +143,7 @@ int Worker::fill_from_records(IDBBinding& binding, XKVList* records, const messa
 
 // The number of rows, or -1 after an error reply.
 int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
-    const auto rows = static_cast<int>(msg_get_int_attrib_value(request, IATR_ROWS));
+    const int rows = integer(request, IATR_ROWS);
     const int columns = binding.GetCols();
     int size = 0;
     const auto* bytes = reinterpret_cast<const char*>(msg_get_binary_attrib_value(request, SATR_DATA, &size));
@@ -160,7 +158,7 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
         reply_error("Error of the preparing execution of binding");
         return -1;
     };
-    if (!bytes || msg_get_int_attrib_value(request, IATR_BLOCK) == 0 || rows < 0 ||
+    if (!bytes || integer(request, IATR_BLOCK) == 0 || rows < 0 ||
         !data.can_hold(int64_t{rows} * std::max(columns, 1)))
         return malformed();
 
@@ -183,7 +181,7 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
 }
 
 void Worker::fnCloseBind(const message* request) {
-    const auto id = static_cast<int>(msg_get_int_attrib_value(request, IATR_BINDID));
+    const int id = integer(request, IATR_BINDID);
     MessageOwner closed = database_.bindings.close(id)
                               ? msg_stuff(MSG_CLOSEDBIND, DBM_SUCCESS, nullptr, "Bindign closed")
                               : msg_stuff(MSG_ERROR, DBM_FAILURE, "Invalid bind id", "Error close binding");

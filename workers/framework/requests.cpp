@@ -21,7 +21,7 @@ std::string text_of(const message* request, gc_id_t id, const char* name) {
 }
 
 void read_version(const message* request, gc_id_t id, int& version) {
-    if (msg_find_attrib(request, id)) version = static_cast<int>(msg_get_int_attrib_value(request, id));
+    if (msg_find_attrib(request, id)) version = integer(request, id);
 }
 
 }  // namespace
@@ -95,7 +95,7 @@ void Worker::fnExecSQL(const message* request) {
     dblogstmt("SQL:", sql);
     switch (keyword_of(sql)) {
         case Keyword::select:
-            select(sql, static_cast<int>(msg_get_int_attrib_value(request, IATR_ROWS)));
+            select(sql, integer(request, IATR_ROWS));
             break;
         case Keyword::begin:
             reply_done(database_.mfBegin(), MSG_SQLEXECUTED);
@@ -149,7 +149,7 @@ void Worker::fnExecRollback(const message*) {
 }
 
 void Worker::fnSetCommit(const message* request) {
-    const auto mode = static_cast<int>(msg_get_int_attrib_value(request, IATR_COMMIT));
+    const int mode = integer(request, IATR_COMMIT);
     const size_t dot = arguments_.identity.find('.');
     if (Verbose > 0) dblog("SET COMMIT FLAG %u\n", static_cast<unsigned>(mode));
     if (!database_.mfSetCommit(mode != 0)) {
@@ -172,11 +172,9 @@ void Worker::fnWriteBlob(const message* request) {
     const std::string table = text_of(request, SATR_BLOBTABLE, "blob tablename");
     const std::string column = text_of(request, SATR_BLOBCOLUMN, "blob column name");
     const std::string where = text_of(request, SATR_BLOBWHERE, "blob where expression");
-    const int type = negotiated() >= VERSION_TEXT_OBJECTS
-                         ? static_cast<int>(msg_get_int_attrib_value(request, IATR_LOBDATATYPE))
-                         : binary;
+    const int type = negotiated() >= VERSION_TEXT_OBJECTS ? integer(request, IATR_LOBDATATYPE) : binary;
 
-    const auto announced = static_cast<int>(msg_get_int_attrib_value(request, IATR_BLOBLEN));
+    const int announced = integer(request, IATR_BLOBLEN);
     int length = 0;
     const auto* data =
         reinterpret_cast<const char*>(msg_get_binary_attrib_value(request, BATR_BLOBDATA, &length));
@@ -195,8 +193,8 @@ void Worker::fnWriteBlob(const message* request) {
 }
 
 void Worker::fnBulkInsert(const message* request) {
-    const auto rows = static_cast<int>(msg_get_int_attrib_value(request, IATR_NUMBEROFROWS));
-    const auto variables = static_cast<int>(msg_get_int_attrib_value(request, IATR_NUMBEROFFIELDS));
+    const int rows = integer(request, IATR_NUMBEROFROWS);
+    const int variables = integer(request, IATR_NUMBEROFFIELDS);
     const char* sql = statement_of(request);
     if (!sql) return;
     const KVListOwner columns(msg_get_kvlist_attrib_value(request, LATR_VALUES));

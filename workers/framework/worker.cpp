@@ -140,7 +140,7 @@ MessageOwner Worker::take() {
     requests_.pop_front();
     acknowledged_--;
     if (!request) return request;
-    request_id_ = static_cast<int>(msg_get_int_attrib_value(request.get(), IATR_REQUESTID));
+    request_id_ = integer(request.get(), IATR_REQUESTID);
     log_request(request_id_);
     return request;
 }
@@ -165,7 +165,7 @@ void Worker::fnSendLostDB() {
     for (; !requests_.empty(); requests_.pop_front()) {
         if (!requests_.front()) continue;
         if (requests_.front()->msg_id == MSG_DISCONNECTED) break;
-        request_id_ = static_cast<int>(msg_get_int_attrib_value(requests_.front().get(), IATR_REQUESTID));
+        request_id_ = integer(requests_.front().get(), IATR_REQUESTID);
         if (request_id_ > 0) reply(MSG_CONNLOST, DBM_LOSTDB, "Dravel losted connection from SQLServer");
     }
     acknowledged_ = 0;

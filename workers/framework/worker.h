@@ -12,6 +12,11 @@
 
 struct xkv_list_tag;
 
+// An attribute of a request; -1 when it is absent.
+inline int integer(const message* request, gc_id_t id) {
+    return static_cast<int>(msg_get_int_attrib_value(request, id));
+}
+
 // The hub's command line.
 struct WorkerArguments {
     static constexpr int count = 12;  // and one more, which is empty
