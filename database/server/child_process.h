@@ -3,9 +3,6 @@
 // signals, so that Ctrl+C leaves it to us to end it.
 #pragma once
 
-#include <sys/types.h>
-
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>

@@ -6,8 +6,6 @@
 
 #include "database/testing.h"
 
-using testing::ElementsAre;
-
 namespace {
 
 constexpr int not_connected = database_error::notConnected;

@@ -6,7 +6,6 @@
 #include <memory>
 #include <string>
 
-#include "foundation/lists/kvlist.h"
 #include "workers/framework/bindings.h"
 #include "workers/framework/interfaces.h"
 
