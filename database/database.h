@@ -8,10 +8,10 @@
 //     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
-// One thread makes all calls, for all handles, and gets all callbacks; requests leave at its next poll, and
-// callbacks come from its polls, never inside a call. While a callback polls, answers to other requests come;
-// what follows of its own waits until it returns. A failing call gives -1 (or null) and says why on the error
-// stack: DPopErrorMessage.
+// One thread makes all calls, for all handles, before its ConnCleanup or ConnShutDown, and gets all
+// callbacks; requests leave at its next poll, and callbacks come from its polls, never inside a call. While a
+// callback polls, answers to other requests come; what follows of its own waits until it returns. A failing
+// call gives -1 (or null) and says why on the error stack: DPopErrorMessage.
 #pragma once
 
 #include <cstddef>
@@ -65,9 +65,9 @@ int DBIsNull(const DBRecords* batch, int row, int column);  // 1, 0, or -1 for n
 
 // ---- handles --------------------------------------------------------------------------------------------
 
-enum DatabaseMode : int {
+enum DatabaseMode : int {  // none is remote once DInitTarnwickThread was called
     DB_SYNC_REMOTE = 1,
-    DB_ASYNC = 2,              // asynchronous; in the thread once DInitTarnwickThread was called
+    DB_ASYNC = 2,              // asynchronous; remote, requests come after MSG_DBOPENED
     DB_REMOTE_THEN_ASYNC = 4,  // remote: connects synchronously, then as DB_ASYNC; else as DB_SYNC_THREAD
     DB_SYNC_THREAD = 8,  // for synchronous requests; with DB_CONFIGURE, the database is open at the return
     DB_ASYNC_THREAD = 16,
@@ -89,7 +89,7 @@ struct DOPENSERVERPARAM {
     int flags;                          // DatabaseOpenFlags
     int timeout;                        // not used
     int nclients;                       // workers: 1 will do, as the first does all; bindings need exactly 1
-    XKVList* conn_param;                // for the remote modes, which give up after its "timeout"
+    XKVList* conn_param;                // for the remote modes: "host", "port", "timeout" (milliseconds)
     const CfgApplication* application;  // our own
     const CfgApplication* db_access_point;
     DDispatchFunction fnDispatch;
@@ -115,15 +115,17 @@ int DGetDBTypeByName(const char* engine);
 // they have to: nothing here depends on it.
 extern int DBLibThreadPollMode;
 
-// All options of an application, whose section "TarnwickThread" counts: 1, or -1.
+// All options of an application, whose section "TarnwickThread" counts: 1, or -1. The workers are children of
+// the program: whoever waits for his own ones names them.
 int DInitTarnwickThread(TLogServerHandle log, const TKVList* options);
 // The same later. What the section doesn't name stays, so that an option that was removed there has to be
 // reset.
 int DUpdateThreadOptions(const TKVList* options);
 int DResetThreadOptions(const TKVList* options);  // what it names has its default again
 int DSetThreadOption(const char* section, const char* key, const char* value);
-// Polls until what was asked before DCloseServer is done, but not past end_deadline() in
-// foundation/threads/process_end.h. With `abandon` it doesn't, and replies that wait are dropped.
+// Polls until what was asked before DCloseServer is done, for up to tarnwick/client_stop_timeout seconds, but
+// not past end_deadline() in foundation/threads/process_end.h. With `abandon` it doesn't, and replies that
+// wait are dropped.
 void DStopTarnwickThread(int abandon);
 
 // ---- errors ---------------------------------------------------------------------------------------------
@@ -140,11 +142,13 @@ const char* dblib_get_version_info();
 // ---- requests -------------------------------------------------------------------------------------------
 
 // Each gives the id of its request, or -1. A handle's are worked in order, beside those of other handles. A
-// SELECT gives its rows, a RETURNING none; a binary column is selected alone.
+// SELECT gives its rows, a RETURNING none; a binary column is selected alone. One that finds its database
+// lost gets MSG_ERROR with the status 8 (notConnected); then comes MSG_DISCONNECTED, as at once for a lost
+// worker.
 int DExecSQL(int handle, const char* statement);
 int DExecSelectQuery(int handle, const char* statement, int row_limit);  // 0: no row; -2: all
 // "add_up first=1, second='two', sum=@out"; in PostgreSQL a function, and the order of the arguments counts,
-// not their names.
+// not their names. Rows beyond 64 kB come with "SELECT * FROM add_up(1, 'two')" only.
 int DExecProc(int handle, const char* call);
 int D3ExecSQL(int handle, int request, const char* statement);  // under the caller's id
 int D3ExecProc(int handle, int request, const char* call);
@@ -260,7 +264,7 @@ int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int ro
 int DExecuteBindingRecord(int handle, int binding, const XKVList* record);
 int DCloseBinding(int handle, int binding);
 
-int DBindingDataBeginRow(DBindingData* data);
+int DBindingDataBeginRow(DBindingData* data);  // one that is left incomplete makes the worker refuse them all
 int DBindingDataAddField(DBindingData* data, const char* text);
 int DBindingDataAddNull(DBindingData* data);
 int DBindingDataEndRow(DBindingData* data);
