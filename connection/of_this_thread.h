@@ -1,5 +1,5 @@
-// A thread's own object that static ones may still use at the end of the program. Of a thread_local one they may
-// not: exit() destroys it before them.
+// A thread's own object that static ones may still use at the end of the program. Of a thread_local one they
+// may not: exit() destroys it before them.
 #pragma once
 
 #include <pthread.h>
@@ -14,7 +14,8 @@ template <typename T>
 T& of_this_thread() {
     static const pthread_key_t key = [] {
         pthread_key_t made;
-        if (pthread_key_create(&made, [](void* own) { delete static_cast<T*>(own); }) != 0) throw std::bad_alloc();
+        if (pthread_key_create(&made, [](void* own) { delete static_cast<T*>(own); }) != 0)
+            throw std::bad_alloc();
         return made;
     }();
     if (void* const own = pthread_getspecific(key)) return *static_cast<T*>(own);
