@@ -341,14 +341,19 @@ TEST_P(Connections, OutliveANetworkThatIsDownForAWhile) {
     }
 }
 
-// Firewalls forget a connection on which nothing happens for some minutes.
-TEST_P(Connections, ThoseOfQuietClientsShowSignsOfLife) {
+// Firewalls forget a connection on which nothing happens for some minutes. The end of one that a network's
+// failure interrupts would reach no quiet client.
+TEST_P(Connections, ThoseOfQuietClientsShowSignsOfLifeAndOutliveAnHourWithoutNetwork) {
     const auto peer = peer_of_server();
-    int seconds = 0;
-    socklen_t size = sizeof seconds;
-    getsockopt(number_of(accepted), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size);
+    const auto option = [&](int name) {
+        int value = 0;
+        socklen_t size = sizeof value;
+        getsockopt(number_of(accepted), IPPROTO_TCP, name, &value, &size);
+        return value;
+    };
     EXPECT_TRUE(has_keep_alive(number_of(accepted)));
-    EXPECT_LE(seconds, 120);
+    EXPECT_LE(option(TCP_KEEPIDLE), 120);
+    EXPECT_GE(option(TCP_KEEPINTVL) * option(TCP_KEEPCNT), 3600);
 }
 
 // Each closes the other, though both were found ready by the same wait.
