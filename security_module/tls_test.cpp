@@ -457,6 +457,25 @@ TEST_P(Tls, AddpAnswersAPollThatWaitsBehindWhatIsWorkedOn) {
     EXPECT_FALSE(other.said("p2p"));
 }
 
+// What the server has said of itself is still unread then.
+TEST_P(Tls, AddpClientsMayWorkAsSoonAsTheyAreConnected) {
+    if (GetParam() == CONN_NETWORK_THREAD) return;
+    Program peer("openssl s_server -4 -accept 0 -cert server.pem -key server.key");
+    const int port = port_of(peer);
+    use("tls=1");
+    XKVListAddString(properties, "protocol", "addp");
+    react = [&](CONN_EVENT& event) {
+        if (event.event != CONN_EVENT_CONNECTED) return;
+        peer.tell("p2P\0\0\1"s);
+        for (Patience patience(30'000); !peer.said("p2p") && !patience.is_over();)
+            ConnPollConnection(event.handle, CONN_POLL_CONNECTION | CONN_POLL_LOOK, 5, nullptr);
+        EXPECT_TRUE(peer.said("p2p"));
+    };
+    CONN_HANDLE* client;
+    ASSERT_EQ(connect(port, CONN_ASYNC, &client, CONN_PROTO_ADDP), CONN_SUCCESS);
+    EXPECT_TRUE(poll_until([&] { return heard[client].events.size() > 1; })) << peer.said();
+}
+
 // All of it is protected only while the connection closes.
 TEST_P(Tls, AClosingConnectionDeliversALongMessageFirst) {
     const string message(16'000'000, 'x');

@@ -202,6 +202,7 @@ void ConnADDPProtocol::begin() {
 }
 
 void ConnADDPProtocol::announce(char command) {
+    peer_speaks_ = true;  // else it gives the connection up at this
     send(command, static_cast<unsigned>(peer_info_) | (trace_mode_ & 2 ? trace_request : 0));
 }
 

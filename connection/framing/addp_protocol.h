@@ -55,7 +55,7 @@ private:
     bool speaks_first_ = false;  // configured as "addp": as a client, announces its wishes when connected
     int period_ = 0;             // of this end, milliseconds; 0: sends no polls
     int peer_info_ = 0;  // the period that the peer is told to use; once it has answered, its port handle
-    bool peer_speaks_ = false;  // has sent control packets
+    bool peer_speaks_ = false;  // has sent control packets, or gets some in any case
     int trace_mode_ = 0;        // 1: here, 2: at the peer, 3: both
     unsigned poll_ = 0;         // number of the last poll
     unsigned answered_ = 0;     // number of the peer's poll that was answered last
