@@ -12,6 +12,7 @@
 #include "foundation/version.h"
 #include "logging/log_engine.h"
 #include "logging/outputs/log_file.h"
+#include "logging/outputs/network_output.h"
 #include "logging/printing.h"
 
 using namespace quorvane;
@@ -47,6 +48,7 @@ TLogServer* find_log(TLogServerHandle handle) {
 
 // Whoever reads slowly gets all. Who takes nothing for a second is waited for again once he has read.
 void print_without_log(const std::string& text) {
+    if (sends_records) return;  // a closed log tries the hub once more, which is no matter for a job's output
     constexpr int patience = 1000;  // milliseconds
     static std::atomic<bool> is_read = true;
     is_read = print_lines(stdout, text, is_read ? patience : 0);

@@ -29,10 +29,6 @@ constexpr int soon = 10;         // milliseconds
 // meanwhile is lost when the application crashes.
 constexpr auto time_for_subscribers = std::chrono::seconds(1);
 
-// What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
-// and could bring on the next.
-thread_local bool sends_records = false;
-
 std::string spool_name(std::string application, const TLogOptions& options) {
     std::replace(application.begin(), application.end(), '/', '_');
     return (options.spool.empty() ? "" : options.spool + '/') + "lognet-" + application;

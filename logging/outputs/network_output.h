@@ -15,6 +15,10 @@
 
 namespace quorvane {
 
+// What these threads log is about the way to the hub. Sent there, it would follow each loss of the connection
+// and could bring on the next.
+inline thread_local bool sends_records = false;
+
 class NetworkOutput final : public TLogOutput, public TQVBaseConsumer {
 public:
     // After both hubs failed, they are tried again every `retry_time` milliseconds. What comes before

@@ -293,6 +293,18 @@ TEST(NetworkOutput, DoesNotSendWhatBecomesOfItsConnection) {
     program_log = nullptr;
 }
 
+TEST(NetworkOutput, LeavesStandardOutputToTheJobThatEnds) {
+    const TestFolder folder;
+    CGLogServer log;
+    program_log = &log;
+    configure(log, "(\"log\"=(\"standard\"=\"network\",\"spool\"=\"" + folder.path + "\"))", 1);
+    log.message(5060);
+    testing::internal::CaptureStdout();
+    log.disconnect();  // while the hub is away
+    program_log = nullptr;
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+}
+
 TEST(NetworkOutput, ThatIsNamedAgainLeavesItsRecordsToTheNextRun) {
     const TestFolder folder;
     const std::string to_network = "(\"log\"=(\"standard\"=\"network\",\"spool\"=\"" + folder.path + "\"))";
