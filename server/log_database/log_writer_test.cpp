@@ -4,11 +4,19 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <memory>
+
+// The clock, which a test can set ahead: the linker leads calls of time() here.
+static std::atomic<time_t> time_ahead = 0;
+extern "C" time_t __real_time(time_t*);
+extern "C" time_t __wrap_time(time_t*) {
+    return __real_time(nullptr) + time_ahead;
+}
 
 namespace {
 
@@ -250,7 +258,7 @@ TEST_P(Writing, KeepsEverythingWhileTheTablesTakeNothing) {
 
 TEST_P(Writing, LeavesASecondWhoseIdsAreTaken) {
     tables.version = "7.0";
-    tables.on_pause = [] { usleep(1000); };        // the next one has to come
+    tables.on_pause = [] { time_ahead++; };
     for (const unsigned taken_of_four : {4, 2}) {  // the others went to attributes
         std::optional<uint64_t> taken;
         int refusals = 0;
