@@ -22,9 +22,7 @@ bool entries_match(Type element, const void* a, const void* b) {
     const auto fields = element.record->fields;
     const bool by_both = fields[0].type.kind == Kind::integer && fields[1].type.kind == Kind::integer;
     return std::all_of(fields.begin(), fields.begin() + (by_both ? 2 : 1), [&](const Field& field) {
-        const char *in_a = place_of(a, field), *in_b = place_of(b, field);
-        if (field.held == Held::apart) return compare_texts(load<char*>(in_a), load<char*>(in_b)) == 0;
-        return compare_items(field.type, in_a, in_b, Compare::keys) == 0;
+        return compare_items(field.type, item_of(a, field), item_of(b, field), Compare::keys) == 0;
     });
 }
 
@@ -55,14 +53,13 @@ bool contents_differ(const Record& record, const Record& delta_record, const voi
 
 // Both hold a record of that type; what the source's sets is applied to the destination's.
 void merge_contents(const Record& record, const Record& delta_record, void*& dst, const void* src) {
-    const Type type{Kind::record, &record};
     const auto has_content = [&](const void* item) {
         return item && !is_null_structure(static_cast<const char*>(item), record.size);
     };
     if (!has_content(src)) return;
     if (!has_content(dst)) {
-        free_item(type, dst);
-        dst = copy_item(type, src, CM_COPYALL);
+        free_item(record, dst);
+        dst = copy_item(record, src, CM_COPYALL);
         return;
     }
     const Item empty = own(record, new_record(record));

@@ -1,5 +1,6 @@
 // The one-line text forms of both kinds of list. Extended lists know more kinds of keys and values and take
 // spaces between the tokens; all else is one form.
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
@@ -9,6 +10,7 @@
 #include "foundation/lists/pairs.h"
 #include "foundation/lists/xkvlist_record.h"
 #include "foundation/memory/allocator.h"
+#include "foundation/text/names.h"
 
 using namespace quorvane;
 
@@ -119,9 +121,7 @@ bool is_space(char c) {
     return c == ' ' || (c >= '\t' && c <= '\r');
 }
 int hexadecimal_digit(char c) {
-    if (is_digit(c)) return c - '0';
-    const char lower = static_cast<char>(c | 0x20);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : 0;
+    return std::max(hex_digit(c), 0);
 }
 
 // Never fails: a text that makes no sense gives what could be made of it.
