@@ -99,7 +99,7 @@ LogBatch* LogWriter::next_set_aside() {
 void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
     LogBatch& first = *batches[0];
     std::optional<Result> result = settle_doubt(from, first);
-    const ClockIds ids_before = clock_ids_;
+    clock_ids_.begin();
     if (!result) result = is_trial(first.course.step) ? try_record(first) : send(from, batches);
     if (result->outcome == Course::stored) {
         judge_.stored();
@@ -116,7 +116,7 @@ void LogWriter::store(LogQueue& from, const std::vector<LogBatch*>& batches) {
             case Course::not_sent:
                 break;
             default:
-                follow(from, *batch, *result, ids_before);
+                follow(from, *batch, *result);
         }
     }
 }
@@ -226,7 +226,7 @@ LogWriter::Result LogWriter::send(LogQueue& from, const std::vector<LogBatch*>& 
     return second;
 }
 
-void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result, const ClockIds& ids_before) {
+void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result) {
     const bool is_new = &from == &queue_, is_lost = result.outcome & (Course::lost | Course::lost_commit);
     const bool is_refused = result.outcome & (Course::refused | Course::undone);
     if ((is_refused || is_lost) && !is_new)
@@ -263,6 +263,6 @@ void LogWriter::follow(LogQueue& from, LogBatch& batch, const Result& result, co
             is_schema_known_ = false;
             return;
         default:  // the next time, and with the same ids: that others are free says nothing about a record
-            if (!is_lost) clock_ids_ = ids_before;
+            if (!is_lost) clock_ids_.begin_again();
     }
 }

@@ -44,7 +44,7 @@ private:
     bool wait_for_end(const FirstRow& sent, LogRow row);
     Result try_record(const LogBatch& batch);
     Result send(LogQueue& from, const std::vector<LogBatch*>& batches);
-    void follow(LogQueue& from, LogBatch& batch, const Result& result, const ClockIds& ids_before);
+    void follow(LogQueue& from, LogBatch& batch, const Result& result);
 
     LogQueue& queue_;
     LogQueue& set_aside_;

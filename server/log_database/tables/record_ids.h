@@ -18,20 +18,24 @@ public:
         if (used_ == numbers) {
             if (now <= second_ && second_ - now <= longest_wait) return std::nullopt;
             second_ = now;
-            used_ = 0;
+            used_ = first_ = 0;
         }
         const uint64_t number = ++used_ % numbers;
         return (static_cast<uint64_t>(second_ % 100'000'000) * numbers + number) * 10'000 + dbid_;
     }
+    // For rows that were taken back: the ids since begin() come again.
+    void begin() { first_ = used_; }
+    void begin_again() { used_ = first_; }
     // Its ids may be taken: the clock was set back, or the eight digits have begun anew, after three years.
     void leave_second() { used_ = numbers; }
 
 private:
     static constexpr unsigned numbers = 10'000;
     static constexpr time_t longest_wait = 60;  // seconds
-    unsigned long dbid_;
+    const unsigned long dbid_;
     time_t second_;
     unsigned used_ = numbers;  // begins with the next second
+    unsigned first_ = numbers;
 };
 
 // How large the next range is to be when the last one was too small.
