@@ -91,8 +91,8 @@ TEST(LogLines, ShortAndFull) {
     full.full_format = full.iso_time = true;
     EXPECT_EQ(lines(log_record(), full),
               "2024-03-01T10:15:30.123 standard host1 hub VTRX-42-05060 Application started\n");
-    EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC2\x9B\xC3\xA4")),
-              "10:15:30.123 standard 05060 a b c   \xC3\xA4\n");
+    EXPECT_EQ(lines(log_record("a\nb\tc\x7F\xC2\x9B\xC3\xA4\x82\xC2\x82\xE0")),
+              "10:15:30.123 standard 05060 a b c   \xC3\xA4\x82\xC2\x82\xE0\n");
 }
 
 // Any client can send such records.

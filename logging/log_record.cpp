@@ -106,9 +106,10 @@ void log_copy_text(char* to, size_t size, std::string_view text) {
 void log_blank_controls(char* text, size_t length) {
     std::replace_if(
         text, text + length, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
-    // In UTF-8, U+0080 to U+009F: terminals take U+009B for ESC [, too.
+    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. Those before do nothing, and their
+    // bytes stand between Japanese letters in Shift-JIS.
     for (char* end = text + length; (text = std::find(text, end, '\xC2')) != end; text++)
-        if (end - text > 1 && (text[1] & 0xE0) == 0x80) text[0] = text[1] = ' ';
+        if (end - text > 1 && text[1] >= '\x84' && text[1] <= '\x9F') text[0] = text[1] = ' ';
 }
 
 int logPackLogMessage2(const TLogMessage* record, GCMessage* writer) {
