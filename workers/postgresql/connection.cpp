@@ -134,7 +134,6 @@ DBConnection::Answer DBConnection::run(const char* sql) {
             prepared_.clear();
             forgotten_.clear();
         }
-        if (command == "PREPARE") prepared_.emplace(command);  // a client's own: not all are ours any more
         if (command == "RESET" || command == "DISCARD ALL") is_set_up_ = false;
         answer.last = std::move(next);
         answer.count++;
@@ -336,15 +335,20 @@ void DBConnection::forget(const std::string& name) {
 }
 
 void DBConnection::tidy_up() {
-    // A pooler may have given the statements other names. Inside a transaction, the failure would end it.
+    // Not inside a transaction, which a failure would end.
     if (PQtransactionStatus(connection_.get()) != PQTRANS_IDLE) return;
     std::string deallocations;
     for (const std::string& name : std::exchange(forgotten_, {})) {
         deallocations += "DEALLOCATE " + name + ';';
         prepared_.erase(name);
     }
-    if (!deallocations.empty() && prepared_.empty()) deallocations = "DEALLOCATE ALL";  // which poolers know
-    if (!deallocations.empty()) PQclear(PQexec(connection_.get(), deallocations.c_str()));
+    if (!deallocations.empty()) {
+        // A pooler may have given them other names, and understands only this. Elsewhere it would take away
+        // what others have prepared in the same session.
+        if (are_renamed_ && prepared_.empty()) deallocations = "DEALLOCATE ALL";
+        const Postgres<PGresult> done(PQexec(connection_.get(), deallocations.c_str()));
+        if (PQresultStatus(done.get()) != PGRES_COMMAND_OK) are_renamed_ = true;
+    }
     if (!is_set_up_) set_up();
 }
 

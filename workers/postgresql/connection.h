@@ -77,6 +77,7 @@ private:
     int names_ = 0;
     std::set<std::string> prepared_;      // what the server has, by name
     std::vector<std::string> forgotten_;  // of these, until the transaction ends
+    bool are_renamed_ = false;            // by a pooler: the server knows them by other names
     bool is_set_up_ = false;              // the session has what the worker wants there
 
     // What is known in this transaction.

@@ -288,16 +288,18 @@ TEST(PostgresWorker, PreparesAgainWhatAClientDiscards) {
               {"drop table discarded", {done}}});
 }
 
-TEST(PostgresWorker, LeavesWhatAClientPrepares) {
+// Behind a pooler, others may have the same session.
+TEST(PostgresWorker, LeavesWhatOthersPrepare) {
     HubSide hub(WORKER);
-    expect_answers(hub, {{login.request(), {"MSG_DBOPENED 1"}},
-                         {"create table prepared (id integer)", {done}},
-                         {"prepare own as insert into prepared values (2)", {done}},
-                         {"begin", {done}}});
+    expect_answers(hub,
+                   {{login.request(), {"MSG_DBOPENED 1"}},
+                    {"create table prepared (id integer)", {done}},
+                    {"do 'begin execute ''prepare other as insert into prepared values (2)''; end'", {done}},
+                    {"begin", {done}}});
     hub.send("do 'begin perform pg_sleep(0.2); end'");  // meanwhile the others come, and get prepared
     for (int i = 0; i < 50; i++) hub.send("insert into prepared values (1)");
     for (int i = 0; i < 51; i++) EXPECT_EQ(hub.hear(), done);
-    expect_answers(hub, {{"commit", {done}}, {"execute own", {done}}, {"drop table prepared", {done}}});
+    expect_answers(hub, {{"commit", {done}}, {"execute other", {done}}, {"drop table prepared", {done}}});
 }
 
 // It lends a session to one worker after the other, and may know their prepared statements by other names.
