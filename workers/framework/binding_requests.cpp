@@ -149,8 +149,8 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
     const auto* bytes = reinterpret_cast<const char*>(msg_get_binary_attrib_value(request, SATR_DATA, &size));
     RowValues data({bytes, bytes ? static_cast<size_t>(size) : 0},
                    library_version_ >= VERSION_NULL_INDICATORS);
-    const auto malformed = [this] {
-        reply(MSG_ERROR, DBM_FAILURE, "Invalid binary binding data", "");
+    const auto malformed = [this](const char* text = "Invalid binary binding data") {
+        reply(MSG_ERROR, DBM_FAILURE, text, "");
         return -1;
     };
     const auto refused = [this](const char* action) {
@@ -176,7 +176,8 @@ int Worker::fill_from_bytes(IDBBinding& binding, const message* request) {
         }
         if (!binding.EndRow(row)) return refused("Set value of the binding");
     }
-    if (!data.at_end()) return malformed();  // a row that was begun and left out has shifted the others
+    if (!data.at_end())  // which has shifted the values behind it
+        return malformed("Invalid binary binding data: a row was begun and left, or has too many values");
     return rows;
 }
 

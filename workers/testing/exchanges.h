@@ -115,7 +115,7 @@ inline std::vector<Exchange> shared_exchanges(const Login& login) {
         {rows_for(0, {{"7", "in"}, {"1", "again"}}, true), {"MSG_ERROR "}},
         {"select id from people where id = 7", {empty}},
         {rows_for(0, {{"7", "one"}, {"8"}}), {"MSG_ERROR -1 'Invalid binary binding data' []"}},
-        {rows_for(0, {{"7", "8", "one"}}), {"MSG_ERROR -1 'Invalid binary binding data' []"}},
+        {rows_for(0, {{"7", "8", "one"}}), {"MSG_ERROR -1 'Invalid binary binding data: a row"}},
         {rows_for(1, {{"7", "one"}}), {"MSG_ERROR -1 'Invalid binding id' []"}},
         {rows_for(0, {{"7", "in"}, {"8", "too"}}, true), {"MSG_SQLEXECUTED 1 []"}},
         {"select id from people where id > 6 order by id", {"MSG_RETRIEVED2 1 id; 7; 8", end}},
