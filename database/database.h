@@ -8,10 +8,10 @@
 //     int handle = DOpenServerX(&how);            // MSG_DBOPENED, or MSG_ERROR, tells how it went
 //     int request = DExecSQL(handle, "...");      // its replies carry the same nRequestID
 //
-// One thread makes all calls, for all handles, before its ConnCleanup or ConnShutDown, and gets all
-// callbacks; requests leave at its next poll, and callbacks come from its polls, never inside a call. While a
-// callback polls, answers to other requests come; what follows of its own waits until it returns. A failing
-// call gives -1 (or null) and says why on the error stack: DPopErrorMessage.
+// One thread makes all calls, for all handles, and gets all callbacks, before its ConnCleanup, ConnShutDown
+// or the end of its Loop. Requests leave at its next poll, and callbacks come from its polls, never inside a
+// call. While a callback polls, answers to other requests come; what follows of its own waits until it
+// returns. A failing call gives -1 (or null) and says why on the error stack: DPopErrorMessage.
 #pragma once
 
 #include <cstddef>
@@ -264,7 +264,7 @@ int DExecuteBindingBlock(int handle, int binding, const XKVList* records, int ro
 int DExecuteBindingRecord(int handle, int binding, const XKVList* record);
 int DCloseBinding(int handle, int binding);
 
-int DBindingDataBeginRow(DBindingData* data);  // one that is left incomplete makes the worker refuse them all
+int DBindingDataBeginRow(DBindingData* data);  // once its values are known: one that is left spoils all rows
 int DBindingDataAddField(DBindingData* data, const char* text);
 int DBindingDataAddNull(DBindingData* data);
 int DBindingDataEndRow(DBindingData* data);
