@@ -285,9 +285,10 @@ bool FDTCPPort::accept_one() {
     // A peer that vanished without a word must not hold its descriptor forever, and firewalls forget a quiet
     // connection after some minutes. But it outlives an hour without a network: a quiet peer would hear of no
     // end, and wait for ever.
-    const int on = 1, idle = 60, probes = 105;
+    const int on = 1, period = 60, probes = 120;
     setsockopt(port.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    setsockopt(port.fd(), IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+    setsockopt(port.fd(), IPPROTO_TCP, TCP_KEEPIDLE, &period, sizeof period);
+    setsockopt(port.fd(), IPPROTO_TCP, TCP_KEEPINTVL, &period, sizeof period);
     setsockopt(port.fd(), IPPROTO_TCP, TCP_KEEPCNT, &probes, sizeof probes);
     port.limit_unsent(share_of_many.unsent);
     port.set_state(PORT_STATE_ACCEPTING);
