@@ -180,6 +180,73 @@ TEST_F(DatabaseTest, StoppingWaitsForWhatWasAskedBeforeTheClose) {
     EXPECT_TRUE(is_done);
 }
 
+namespace {
+
+struct StaticObject {
+    std::function<void()> at_the_end;
+    ~StaticObject() { at_the_end(); }
+};
+
+struct Daemon : DatabaseTest {
+    void TestBody() override {}
+    // Its last row is on its way when the process ends, and closes the database.
+    static void live(int stored) {
+        alarm(60);
+        static auto* const daemon = new Daemon;
+        const int handle = daemon->open();
+        daemon->start_answering(0, [stored](ScriptedWorker& worker, const Received& request) {
+            const bool is_open = request.id() != MSG_OPENDB;
+            if (is_open && request.id() == MSG_EXECSQL) write(stored, "!", 1);
+            worker.send(Reply(is_open ? MSG_SQLEXECUTED : MSG_DBOPENED, request.request()));
+        });
+        EXPECT_EQ(daemon->next_event().id, MSG_DBOPENED);
+        static const StaticObject last{[handle] {
+            DExecSQL(handle, "the last row");
+            DCloseServer(handle);
+            DStopTarnwickThread(0);
+            delete daemon;
+        }};
+        std::exit(0);
+    }
+};
+
+}  // namespace
+
+TEST(DatabaseCalls, ADaemonStoresItsLastRow) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const auto start = [&] {
+        conn_startup();
+        if (daemon(1, 1) == 0) Daemon::live(ends[1]);
+        _exit(1);
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+    close(ends[1]);
+    char row;
+    EXPECT_EQ(read(ends[0], &row, 1), 1);
+    close(ends[0]);
+}
+
+// As after an exec that failed.
+TEST_F(DatabaseTest, AForkedChildLeavesItsParentsDatabaseAlone) {
+    const int handle = open();
+    ScriptedWorker worker = open_worker();
+    EXPECT_EQ(next_event().id, MSG_DBOPENED);
+    DExecSQL(handle, "1");
+    DCloseServer(handle);
+    const auto leave = [] {
+        alarm(60);
+        static const StaticObject last{[] {
+            DStopTarnwickThread(0);
+            _exit(0);
+        }};
+        std::exit(1);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+    loop.poll(0);
+    EXPECT_EQ(own_server()->processes.unexpected_terminated.getValue(), "0");
+}
+
 TEST(DatabaseCalls, BeginTheirIdsAnewBeforeTheyLookLikeFailures) {
     EXPECT_EQ(id_after(INT_MAX - 1), INT_MAX);
     EXPECT_EQ(id_after(INT_MAX), 1);

@@ -106,8 +106,8 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
 
 // What was asked before a handle's close. A worker that takes too long for it is stopped by its own deadline.
 static void finish_closed_handles() {
-    while (serving && Loop::current() && serving->server.is_finishing() &&
-           std::chrono::steady_clock::now() < end_deadline())
+    while (serving && ConnGetInstance(nullptr) == CONN_SUCCESS && Loop::current() &&
+           serving->server.is_finishing() && std::chrono::steady_clock::now() < end_deadline())
         keep_exceptions([] { poll(100); });
 }
 

@@ -1,4 +1,6 @@
 // Starting an instance, finding the current one, and ending it.
+#include <poll.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -25,12 +27,20 @@ struct ThreadEnd {
     ~ThreadEnd() { bind(nullptr); }
 };
 
-// Static objects, which end later, may still poll. Those of a forked child may not: they would take its
-// parent's input.
+// Also false for one whose end nobody has asked for yet, if the system can tell.
+bool is_running(pid_t process) {
+    pollfd end{static_cast<int>(syscall(SYS_pidfd_open, process, 0)), POLLIN, 0};
+    const bool has_ended = poll(&end, 1, 0) > 0;
+    close(end.fd);
+    return !has_ended && getpgid(process) >= 0;
+}
+
+// Static objects, which end later, may still poll. Those of a forked child may not while its parent lives:
+// they would take its input.
 struct Exit {
     pid_t process = 0;  // the one that joined
     ~Exit() {
-        if (getpid() != process) thread_instance = global_instance = nullptr;
+        if (getpid() != process && is_running(process)) thread_instance = global_instance = nullptr;
     }
 };
 

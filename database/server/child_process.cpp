@@ -167,7 +167,8 @@ int ChildProcess::ask_to_end() {
     const auto send = [this](int signal) {
         return syscall(SYS_pidfd_send_signal, process_->fd(), signal, nullptr, 0) == 0 ? 0 : errno;
     };
-    if (!process_) return ESRCH;
+    const bool is_ours = ConnGetInstance(nullptr) == CONN_SUCCESS;  // not a forked child's
+    if (!process_ || !is_ours) return ESRCH;
     const int refused = send(SIGTERM);
     if (refused && refused != ESRCH) send(SIGKILL);
     send(SIGCONT);  // one that is stopped would keep its locks in the database
