@@ -82,10 +82,13 @@ KVListOwner OwnApplication::hubs() const {
 
 void OwnApplication::follow() {
     const int64_t begin = g_clock64();
+    // The next look takes ten seconds if Kestrin hangs, or a minute if it still registers its clients.
+    // Who has no object yet needs one soon.
+    const int most = connection_ || !object_ ? 10'000 : 60'000;
     unsigned long error = connection_ ? 0 : connect();
     if (!error) error = read();
     const int waited = static_cast<int>(g_clock64() - begin);
-    if (error) lose(error, pause_time + 9 * std::min(waited, 10'000));
+    if (error) lose(error, pause_time + 9 * std::min(waited, most));
 }
 
 unsigned long OwnApplication::connect() {

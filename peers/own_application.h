@@ -1,6 +1,6 @@
 // The application's own object at Kestrin, the configuration service, with its options. It follows all
 // changes, also after Kestrin has restarted or its backup has taken over. When Kestrin hangs, its thread
-// stands still: for a minute if it was just asked, and then for ten seconds in a hundred.
+// stands still: for a minute if it was just asked, and then for a tenth of the time.
 //
 // A program has one at a time, on the thread that polls the connection library, and before its ConnCleanup.
 #pragma once

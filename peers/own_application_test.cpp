@@ -116,6 +116,20 @@ TEST_F(OwnApplicationTest, ComesBackSoonToAKestrinThatHungForLong) {
     notice.set_int(IATRCFG_DBID, 104);
     kestrin.send(notice);
     EXPECT_TRUE(poll_until([&] { return !own->connection(); }));
+
+    // But not soon again to one that has registered the application, and keeps silent.
+    std::atomic<int> looks = 0;
+    kestrin.before_answers([&looks](const cfg_message& request) {
+        const bool registers =
+            request.id() == MSGCFG_GETSERVERPROTOCOL || request.id() == MSGCFG_CLIENTREGISTER;
+        if (!registers) looks++, time_ahead += 60'000;
+        return registers;
+    });
+    time_ahead += 100'000;
+    EXPECT_TRUE(poll_until([&] { return looks == 1; }));
+    time_ahead += 450'000;
+    ConnPoll(CONN_POLL_ALL, 5, nullptr);
+    EXPECT_EQ(looks, 1);
     settings->set_request_timeout(60'000);
     put(kestrin, "2");
     time_ahead += 100'000;
