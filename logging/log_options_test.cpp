@@ -95,6 +95,15 @@ TEST(LogLines, ShortAndFull) {
               "10:15:30.123 standard 05060 a b c   \xC3\xA4\x82\xC2\x82\xE0\n");
 }
 
+// The process's code page is fixed at first use, hence a process for the test.
+TEST(LogLinesDeathTest, KeepTheLettersOfShiftJis) {
+    const auto are_kept = [] {
+        setenv("VTRX_TRANSLOCALCP", "ja_JP.SJIS", 1);
+        return lines(log_record("\x82\xC2\x8E\x9A")).ends_with(" \x82\xC2\x8E\x9A\n");
+    };
+    EXPECT_EXIT(_exit(are_kept() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 // Any client can send such records.
 TEST(LogLines, TheLastSecondIsNoMarkForNone) {
     TLogMessage record = log_record("a");

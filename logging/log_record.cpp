@@ -4,10 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <iterator>
+#include <string>
 
 #include "foundation/bytes.h"
 #include "foundation/lists/print_filter.h"
 #include "foundation/text/safe.h"
+#include "foundation/text/transcoder.h"
 
 using namespace quorvane;
 
@@ -92,6 +95,13 @@ struct Unpacker {
     }
 };
 
+// It has several names.
+bool names_shift_jis(const std::string& code_page) {
+    constexpr const char* names[] = {"jis", "932", "31j"};
+    return std::any_of(std::begin(names), std::end(names),
+                       [&](const char* name) { return safe_stristr(code_page.c_str(), name); });
+}
+
 }  // namespace
 
 void log_copy_text(char* to, size_t size, std::string_view text) {
@@ -106,8 +116,9 @@ void log_copy_text(char* to, size_t size, std::string_view text) {
 void log_blank_controls(char* text, size_t length) {
     std::replace_if(
         text, text + length, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
-    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. Those before do nothing, and their
-    // bytes stand between Japanese letters in Shift-JIS.
+    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. In Shift-JIS, C2 ends many letters.
+    static const bool is_shift_jis = names_shift_jis(GStringTranscoder::DetermineLocalCodePage());
+    if (is_shift_jis) return;
     for (char* end = text + length; (text = std::find(text, end, '\xC2')) != end; text++)
         if (end - text > 1 && text[1] >= '\x84' && text[1] <= '\x9F') text[0] = text[1] = ' ';
 }
