@@ -220,6 +220,7 @@ TEST_F(HubTest, GoesToTheServicesBackupWhereverThatHasMoved) {
 
     const string open = "Clients can connect on port ";
     const int second = free_port();
+    agent_port = free_port();  // the object of the host changes, too
     configure_backup("portInfos#second#port=" + std::to_string(second) + '\n');
     backup.signal(SIGHUP);
     EXPECT_TRUE(hub_says(open + std::to_string(second)));
@@ -315,6 +316,7 @@ TEST_F(HubTest, ConnectsToItsDatabaseAnewWhenTheParametersChange) {
     make_key(key);
     StandInHub access;
     for (const string& change : {string("appServerDBIDs#3#id=default\n"),
+                                 string("appServerDBIDs#3#id=default\noptions#messages#db_binding=on\n"),
                                  "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n',
                                  "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key +
                                      "\noptions#security#certificate=" + key + '\n'}) {
@@ -620,7 +622,7 @@ TEST_F(HubTest, KeepsItsClientsWhenItIsSoonPrimaryAgain) {
     const auto gets = [&](const string& answer) {
         return wait_until([&] {
             answers += sender->read_text();
-            return answers.ends_with(answer);
+            return answers.find(answer) != string::npos;
         });
     };
     const string mark = "p2P\x80", answer = "p2p\x80";

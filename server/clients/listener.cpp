@@ -101,7 +101,7 @@ int CGQVNetListener::start() {
     loop_->call([this] {
         set_limits();
         signs_of_life_.emplace(*loop_, _ThreadRegistrationParams_T{"net listener thread", 1, 0});
-        ports_.follow(*host_, *application_, backlog_, true);
+        ports_.follow(*host_, *application_, backlog_);
     });
     return CGService::start();
 }
@@ -120,10 +120,9 @@ int CGQVNetListener::destroy() {
 void CGQVNetListener::follow(SharedHost host, SharedApplication application) {
     if (!is_running()) return;
     loop_->post([this, host = std::move(host), application = std::move(application)] {
-        const bool is_host_new = host_ != host;
         host_ = host;
         application_ = application;
-        ports_.follow(*host_, *application_, backlog_, is_host_new);
+        ports_.follow(*host_, *application_, backlog_);
     });
 }
 

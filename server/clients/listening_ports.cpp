@@ -36,8 +36,7 @@ ListeningPorts::Port ListeningPorts::describe(const CfgHost& host, const CfgAppl
     return described;
 }
 
-void ListeningPorts::follow(const CfgHost& host, const CfgApplication& application, int backlog,
-                            bool all_anew) {
+void ListeningPorts::follow(const CfgHost& host, const CfgApplication& application, int backlog) {
     server_name_ = text(application.name);
     backlog_ = backlog;
     std::list<Port> wanted;
@@ -51,7 +50,7 @@ void ListeningPorts::follow(const CfgHost& host, const CfgApplication& applicati
         const auto same = std::find_if(wanted.begin(), wanted.end(), [&](const Port& port) {
             return port.number == old.number && port.description == old.description && !port.handle;
         });
-        if (same == wanted.end() || all_anew)
+        if (same == wanted.end())
             close(old);
         else
             *same = std::move(old);

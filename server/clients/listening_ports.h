@@ -15,8 +15,8 @@ public:
     // Events of the ports and of the connections that they accept go there, with the cookie.
     ListeningPorts(CONN_EVENT_PROC on_event, void* cookie) : on_event_(on_event), cookie_(cookie) {}
 
-    // Makes the open ports those that the objects name: `all_anew`, or only where something changed.
-    void follow(const CfgHost& host, const CfgApplication& application, int backlog, bool all_anew);
+    // Makes the open ports those that the objects name.
+    void follow(const CfgHost& host, const CfgApplication& application, int backlog);
     void close();
 
 private:
