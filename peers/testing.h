@@ -64,6 +64,10 @@ public:
         pollfd door{listener_, POLLIN, 0};
         return poll(&door, 1, 0) > 0;
     }
+    bool was_left() const {
+        pollfd client{client_, POLLRDHUP, 0};
+        return poll(&client, 1, 0) > 0;
+    }
     size_t unread() const {  // bytes that its system has taken for it
         int size = 0;
         return ioctl(client_, FIONREAD, &size) == 0 ? static_cast<size_t>(size) : 0;

@@ -307,7 +307,8 @@ TEST_F(HubTest, ShowsItsLogToNobodyWhoseCertificateItDoesNotTrust) {
 
 // A password that goes there in clear shouldn't do so any longer than it has to.
 TEST_F(HubTest, ConnectsToItsDatabaseAnewWhenTheParametersChange) {
-    const string storage = "options#messages#db_storage=on\noptions#messages#dbthread=off\n";
+    const string outside = "options#messages#dbthread=off\n",
+                 storage = outside + "options#messages#db_storage=on\n";
     configure(storage);
     service->signal(SIGHUP);
     EXPECT_TRUE(hub_says("the application needs a connection to one"));
@@ -315,20 +316,24 @@ TEST_F(HubTest, ConnectsToItsDatabaseAnewWhenTheParametersChange) {
     const string key = folder + "/key.pem";
     make_key(key);
     StandInHub access;
-    for (const string& change : {string("appServerDBIDs#3#id=default\n"),
-                                 string("appServerDBIDs#3#id=default\noptions#messages#db_binding=on\n"),
-                                 "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n',
-                                 "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key +
-                                     "\noptions#security#certificate=" + key + '\n'}) {
-        configure(storage + change +
+    const auto change = [&](const string& options) {
+        configure(options +
                   "[application 3]\nname=Access\ntype=8\nisServer=2\nserverInfo#hostDBID=1\n"
                   "userProperties#default#dbengine=postgre\nserverInfo#port=" +
                   std::to_string(access.port()) + '\n');
         service->signal(SIGHUP);
-        ASSERT_TRUE(wait_until([&] { return access.has_visitor(); })) << change << log();
+    };
+    const string link = "appServerDBIDs#3#id=default\n",
+                 secure_link = "appServerDBIDs#3#transportParams=tls=1;trusted-ca=" + key + '\n';
+    for (const string& options : {link, link + "options#messages#db_binding=on\n", secure_link,
+                                  secure_link + "options#security#certificate=" + key + '\n', link}) {
+        change(storage + options);
+        ASSERT_TRUE(wait_until([&] { return access.has_visitor(); })) << options << log();
         access.accept();
     }
     EXPECT_THAT(log(), Not(HasSubstr("DB Cluster lost"))) << "there was none";
+    change(outside + "options#messages#db_storage=off\n" + link);
+    EXPECT_TRUE(wait_until([&] { return access.was_left(); }));
 }
 
 TEST_F(HubTest, ForwardsWhileItHasNoDescriptorLeftForAnythingNew) {
