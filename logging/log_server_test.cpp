@@ -179,6 +179,20 @@ TEST(LogServer, TakesTextsFromTheMessageFileInItsFolder) {
               "trace 04524 Visitor 'A' left\nstandard 24000 Control agent asks for run mode 1\n");
 }
 
+TEST(LogServer, HeadsItsSegmentsWhereverItWrites) {
+    const TestFolder folder;
+    CGLogServer log;
+    ASSERT_EQ(open(log, Application()), 0);
+    log.configure(Application({{"standard", folder.path + "a"}}).object, nullptr);
+    EXPECT_EQ(logSetSegmentHeader(log.get_handler(), "head"), 0);
+    log.message(5060);
+    log.configure(Application({{"standard", folder.path + "b"}}).object, nullptr);
+    log.message(5060);
+    log.disconnect();
+    const std::string text = folder.text();
+    EXPECT_NE(text.find("head"), text.rfind("head")) << text;
+}
+
 TEST(LogServer, KnowsItsHandles) {
     CGLogServer log;
     EXPECT_EQ(log.do_disconnect(), 0) << "it was never opened";

@@ -1,6 +1,7 @@
 #include "connection/transport/output.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -156,6 +157,10 @@ TEST_F(Output, AllMemoryIsFreeAgainWhenNobodyWaits) {
     EXPECT_TRUE(blocks.trim()) << "some at a time";
     while (blocks.trim()) {
     }
+    const OutputPiece piece = block_of(long_message);
+    char* const page = piece.block->bytes;
+    blocks.release(piece);
+    EXPECT_EQ(msync(page, 1, MS_ASYNC), -1) << "the system has it back";
 }
 
 TEST_F(Output, KnowsWhenTheOldestCame) {

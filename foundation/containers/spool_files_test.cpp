@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -179,6 +180,9 @@ TEST_F(SpooledFiles, MoveToAnotherFolder) {
     const fs::path other = folder / "other", other_disk = fs::path("/dev/shm") / folder.filename();
     for (const fs::path& next : {other, other_disk}) {
         fs::create_directory(next);
+        SpoolFiles(next / "queue").add(records({"a"}));
+        for (const auto& older : fs::directory_iterator(next))
+            fs::last_write_time(older, fs::file_time_type::clock::now() - std::chrono::hours(1));
         {
             SpoolFiles files(name);
             for (int i = 0; i < 3; i++) files.add(records({std::to_string(i)}), i);
@@ -189,12 +193,13 @@ TEST_F(SpooledFiles, MoveToAnotherFolder) {
             EXPECT_TRUE(files.move(next / "queue"));
             EXPECT_EQ(&oldest, &files.list().front());
             files.add(records({"3"}));
-            EXPECT_THAT(texts(files), ElementsAre("0", "1", "2", "3"));
+            EXPECT_THAT(texts(files), ElementsAre("0", "1", "2", "a", "3"));
+            EXPECT_EQ(files.size(), records({"0", "1", "2", "a", "3"}).size());
         }
         EXPECT_THAT(texts_of_next_run(), IsEmpty());
         SpoolFiles moved(next / "queue");
         EXPECT_TRUE(moved.claim());
-        EXPECT_THAT(texts(moved), ElementsAre("0", "1", "2", "3"));
+        EXPECT_THAT(texts(moved), ElementsAre("a", "0", "1", "2", "3"));
     }
     fs::remove_all(other_disk);
 }

@@ -29,6 +29,7 @@ struct OCIServer : Handle {
 struct OCISession : Handle {
     std::string user, password;
     std::unique_ptr<Session> begun;
+    int temporary_lobs = 0;
 };
 struct OCISvcCtx : Handle {
     OCIServer* server = nullptr;
@@ -396,6 +397,7 @@ int OCISessionBegin(OCISvcCtx* service, OCIError* error, OCISession* session, ui
 
 int OCISessionEnd(OCISvcCtx* service, OCIError*, OCISession* session, uint32_t) {
     if (!session_of(service) || service->session != session) return OCI_INVALID_HANDLE;
+    if (session->temporary_lobs) abort();  // they would fill the database while the session lasts
     session->begun.reset();
     return OCI_SUCCESS;
 }
@@ -491,7 +493,9 @@ int OCIStmtFetch2(OCIStmt* statement, OCIError* error, uint32_t rows, uint16_t o
             throw Failure{1002, "", "fetch out of sequence"};
         }
         OCIDefine& first = statement->defines.at(0);
-        return first.type == SQLT_STR ? fetch_rows(*statement, rows) : fetch_pieces(*statement, first);
+        if (first.type == SQLT_STR) return fetch_rows(*statement, rows);
+        expect(rows == 1, "OCIStmtFetch2");
+        return fetch_pieces(*statement, first);
     });
 }
 
@@ -618,6 +622,7 @@ int OCILobCreateTemporary(OCISvcCtx* service, OCIError* error, OCILobLocator* lo
         expect(character_set == 0 && form == SQLCS_IMPLICIT && cache && duration == OCI_DURATION_SESSION &&
                    (type == OCI_TEMP_BLOB || type == OCI_TEMP_CLOB),
                "OCILobCreateTemporary");
+        if (!locator->created) service->session->temporary_lobs++;
         create_lob(*locator, type);
         return OCI_SUCCESS;
     });
@@ -626,6 +631,7 @@ int OCILobCreateTemporary(OCISvcCtx* service, OCIError* error, OCILobLocator* lo
 int OCILobFreeTemporary(OCISvcCtx* service, OCIError*, OCILobLocator* locator) {
     if (!session_of(service) || !locator || !locator->created) return OCI_INVALID_HANDLE;
     locator->created = false;
+    service->session->temporary_lobs--;
     return OCI_SUCCESS;
 }
 

@@ -60,6 +60,7 @@ TEST(Db2Worker, ADeadlockFailsNoLaterTransaction) {
              "begin insert deadlock automatic refused two",
              "manual insert deadlock insert begin insert refused two",
              "begin insert deadlock begin insert refused commit two",
+             "manual insert deadlock begin insert commit",
          }) {
         SCOPED_TRACE(requests);
         std::istringstream words(requests);

@@ -170,6 +170,8 @@ TEST(PostgresWorker, AnswersWaitingStatementsInOrder) {
     for (const auto& [sql, answer] : waiting) EXPECT_THAT(hub.hear(), testing::StartsWith(answer)) << sql;
     EXPECT_EQ(hub.acknowledged, 14);
     expect_answers(hub, {{"select id from queue order by id", {"MSG_RETRIEVED2 1 id; 1; 2; 3; 6; 7", end}},
+                         {"select repeat('x', 5000) a from generate_series(1, 3)",
+                          {"MSG_RETRIEVED2 1 a; x", "MSG_RETRIEVED2 1 a; x", end}},
                          {"drop table queue", {done}}});
 }
 
@@ -298,7 +300,9 @@ TEST(PostgresWorker, LeavesWhatOthersPrepare) {
                     {"begin", {done}}});
     hub.send("do 'begin perform pg_sleep(0.2); end'");  // meanwhile the others come, and get prepared
     for (int i = 0; i < 50; i++) hub.send("insert into prepared values (1)");
+    hub.send(binding("insert into prepared values (:id)", {{"id", 3, 4}}));
     for (int i = 0; i < 51; i++) EXPECT_EQ(hub.hear(), done);
+    EXPECT_THAT(hub.hear(), testing::StartsWith("MSG_CREATEDBIND 1"));
     expect_answers(hub, {{"commit", {done}}, {"execute other", {done}}, {"drop table prepared", {done}}});
 }
 

@@ -73,12 +73,15 @@ std::string batch_text(const message* reply) {
     std::string_view header = bytes_of(reply, SATR_HEADER), records = bytes_of(reply, SATR_RECORDS);
     while (!header.empty()) text += ' ' + lower(next_text(header));
     const long columns = msg_get_int_attrib_value(reply, IATR_COLS);
-    for (long value = 0; !records.empty(); value++) {
+    long value = 0;
+    for (; !records.empty(); value++) {
         const bool is_null = records.front();
         records.remove_prefix(1);
         const std::string written = next_text(records);
         text += (value % columns == 0 ? "; " : " ") + (is_null ? '-' + written : written);
     }
+    const long rows = msg_get_int_attrib_value(reply, IATR_ROWS);
+    if (value && value != columns * rows) return " wrong number of rows";
     return text;
 }
 

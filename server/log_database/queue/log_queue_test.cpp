@@ -83,6 +83,15 @@ protected:
         for (int i = from; i <= to; i++) texts.push_back(std::to_string(i));
         return texts;
     }
+    static string log_of(const auto& work) {
+        testing::internal::CaptureStdout();
+        const CfgApplication application{};
+        events().initialize("Hub");
+        events().configure(&application, nullptr);
+        work();
+        CGQVLogSystem::destroy_instance();
+        return testing::internal::GetCapturedStdout();
+    }
     fs::path oldest_file() const {
         fs::path oldest;
         for (const auto& entry : fs::directory_iterator(folder))
@@ -122,6 +131,15 @@ TEST_F(WaitingRecords, GoToFilesWhenMemoryFillsUp) {
     EXPECT_EQ(files(), 3U);
     add(queue, "last");
     EXPECT_THAT(drain(queue), ElementsAre("first", large, large, "last"));
+}
+
+TEST_F(WaitingRecords, AreToldWhenMemoryHadNoRoomForThem) {
+    const string told = log_of([&] {
+        LogQueue queue(name);
+        for (int i = 0; i < 8; i++) add(queue, string(10'000'000, 'x'));
+        queue.save();
+    });
+    EXPECT_THAT(told, HasSubstr("memory is full"));
 }
 
 TEST_F(WaitingRecords, LeaveTheWriterTimeForTheDatabaseHoweverFastTheyCome) {
@@ -226,15 +244,6 @@ TEST_F(WaitingRecords, AreTakenAsFarAsAPowerFailureLeftThem) {
         {"cut off in the first record", whole.substr(0, 3), {}, whole.substr(0, 3)},
         {"zeros at the end", whole + zeros, {"1", "2", "3"}, zeros},
         {"zeros in the middle", whole.substr(0, size) + zeros + whole.substr(size), {"1", "2", "3"}, zeros},
-    };
-    const auto log_of = [](const auto& work) {
-        testing::internal::CaptureStdout();
-        const CfgApplication application{};
-        events().initialize("Hub");
-        events().configure(&application, nullptr);
-        work();
-        CGQVLogSystem::destroy_instance();
-        return testing::internal::GetCapturedStdout();
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
