@@ -82,13 +82,15 @@ KVListOwner OwnApplication::hubs() const {
 
 void OwnApplication::follow() {
     const int64_t begin = g_clock64();
-    // The next look takes ten seconds if Kestrin hangs, or a minute if it still registers its clients.
-    // Who has no object yet needs one soon.
-    const int most = connection_ || !object_ ? 10'000 : 60'000;
     unsigned long error = connection_ ? 0 : connect();
     if (!error) error = read();
+    if (!error) return;  // its function may have ended this object
     const int waited = static_cast<int>(g_clock64() - begin);
-    if (error) lose(error, pause_time + 9 * std::min(waited, most));
+    // The first long wait counts as a short one: the other of a pair may be well, and one that hangs lets
+    // nobody connect again. Who has no object yet needs one soon.
+    const int most = object_ ? std::max(longest_wait_, 10'000) : 10'000;
+    longest_wait_ = std::max(longest_wait_, waited);
+    lose(error, pause_time + 9 * std::min(waited, most));
 }
 
 unsigned long OwnApplication::connect() {
@@ -118,6 +120,7 @@ unsigned long OwnApplication::read() {
     unsigned long error = 0;
     auto object = read_object<CfgApplication>(connection_, CFGApplication, filter, error);
     if (error) return error;
+    longest_wait_ = 0;
     if (ConfIsSameObject(CFGApplication, object_.get(), object.get())) return 0;
     object_ = std::move(object);
     const std::function<void()> function = on_change_;  // it may end this one

@@ -1,6 +1,7 @@
 // The application's own object at Kestrin, the configuration service, with its options. It follows all
 // changes, also after Kestrin has restarted or its backup has taken over. When Kestrin hangs, its thread
-// stands still: for a minute if it was just asked, and then for a tenth of the time.
+// stands still: for a minute if it was just asked, and then for a tenth of the time, or more while it has no
+// object yet.
 //
 // A program has one at a time, on the thread that polls the connection library, and before its ConnCleanup.
 #pragma once
@@ -59,6 +60,7 @@ private:
     Address address_, other_;        // of the pair; the same when there is one
     int connection_ = 0;
     Timer retry_;
+    int longest_wait_ = 0;  // for Kestrin, since it last answered; milliseconds
     PeerReport report_{"configuration service", "Kestrin"};
     std::shared_ptr<const _CfgApplication> object_;
     std::function<void()> on_change_ = [] {};
