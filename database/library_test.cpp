@@ -1,4 +1,7 @@
 #include "database/library.h"
+
+#include <sys/wait.h>
+
 #include "database/testing.h"
 #include "peers/agent_client.h"
 
@@ -196,7 +199,7 @@ struct Daemon : DatabaseTest {
         const int handle = daemon->open();
         daemon->start_answering(0, [stored](ScriptedWorker& worker, const Received& request) {
             const bool is_open = request.id() != MSG_OPENDB;
-            if (is_open && request.id() == MSG_EXECSQL) write(stored, "!", 1);
+            if (request.id() == MSG_EXECSQL) write(stored, "!", 1);
             worker.send(Reply(is_open ? MSG_SQLEXECUTED : MSG_DBOPENED, request.request()));
         });
         EXPECT_EQ(daemon->next_event().id, MSG_DBOPENED);
@@ -213,18 +216,22 @@ struct Daemon : DatabaseTest {
 }  // namespace
 
 TEST(DatabaseCalls, ADaemonStoresItsLastRow) {
-    int ends[2];
-    ASSERT_EQ(pipe(ends), 0);
-    const auto start = [&] {
-        conn_startup();
-        if (daemon(1, 1) == 0) Daemon::live(ends[1]);
-        _exit(1);
-    };
-    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
-    close(ends[1]);
-    char row;
-    EXPECT_EQ(read(ends[0], &row, 1), 1);
-    close(ends[0]);
+    for (const int options : {WEXITED, WEXITED | WNOWAIT}) {  // a parent that has ended may still be listed
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        const pid_t parent = fork();
+        if (parent == 0) {
+            conn_startup();
+            if (daemon(1, 1) == 0) Daemon::live(ends[1]);
+            _exit(1);
+        }
+        siginfo_t end;
+        EXPECT_EQ(waitid(P_PID, id_t(parent), &end, options), 0);
+        close(ends[1]);
+        char row;
+        EXPECT_EQ(read(ends[0], &row, 1), 1);
+        close(ends[0]);
+    }
 }
 
 // As after an exec that failed.

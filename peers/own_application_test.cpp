@@ -101,39 +101,41 @@ TEST_F(OwnApplicationTest, FollowsChangesWhateverBecomesOfTheConnection) {
     EXPECT_EQ(heard, "123456") << "each change once";
 }
 
-TEST_F(OwnApplicationTest, ComesBackSoonToAKestrinThatHungForLong) {
+TEST_F(OwnApplicationTest, ComesBackSoonToAKestrinThatHungUnlessItGoesOnSo) {
     ScriptedKestrin kestrin;
     put(kestrin, "1");
     const auto own = open(kestrin);
     auto* const settings = cfg_lib_manager::instance()->get_connection_manager();
-    settings->set_request_timeout(50);
-    kestrin.before_answers([](const cfg_message&) {
-        time_ahead += 60'000;
-        return false;
-    });
-    cfg_message notice(MSGCFG_OBJECTDELETED);  // it looks what there is now
-    notice.set_int(IATRCFG_OBJECTTYPE, CFGApplication);
-    notice.set_int(IATRCFG_DBID, 104);
-    kestrin.send(notice);
-    EXPECT_TRUE(poll_until([&] { return !own->connection(); }));
-
-    // But not soon again to one that has registered the application, and keeps silent.
     std::atomic<int> looks = 0;
-    kestrin.before_answers([&looks](const cfg_message& request) {
-        const bool registers =
-            request.id() == MSGCFG_GETSERVERPROTOCOL || request.id() == MSGCFG_CLIENTREGISTER;
-        if (!registers) looks++, time_ahead += 60'000;
-        return registers;
-    });
+    const auto hang = [&] {
+        settings->set_request_timeout(50);
+        kestrin.before_answers([&looks](const cfg_message& request) {
+            const bool registers =
+                request.id() == MSGCFG_GETSERVERPROTOCOL || request.id() == MSGCFG_CLIENTREGISTER;
+            if (!registers) looks++, time_ahead += 60'000;
+            return registers;
+        });
+        cfg_message notice(MSGCFG_OBJECTDELETED);  // it looks what there is now
+        notice.set_int(IATRCFG_OBJECTTYPE, CFGApplication);
+        notice.set_int(IATRCFG_DBID, 104);
+        kestrin.send(notice);
+        EXPECT_TRUE(poll_until([&] { return !own->connection(); }));
+    };
+    const auto comes_back_with = [&](const std::string& version) {
+        settings->set_request_timeout(60'000);
+        put(kestrin, version);
+        time_ahead += 100'000;
+        return comes_to(version);
+    };
+    hang();
     time_ahead += 100'000;
-    EXPECT_TRUE(poll_until([&] { return looks == 1; }));
+    EXPECT_TRUE(poll_until([&] { return looks == 2; }));
     time_ahead += 450'000;
     ConnPoll(CONN_POLL_ALL, 5, nullptr);
-    EXPECT_EQ(looks, 1);
-    settings->set_request_timeout(60'000);
-    put(kestrin, "2");
-    time_ahead += 100'000;
-    EXPECT_TRUE(comes_to("2"));
+    EXPECT_EQ(looks, 2);
+    EXPECT_TRUE(comes_back_with("2"));
+    hang();
+    EXPECT_TRUE(comes_back_with("3"));
 }
 
 TEST_F(OwnApplicationTest, EndsInItsOwnFunction) {

@@ -333,7 +333,7 @@ TEST_F(HubTest, ConnectsToItsDatabaseAnewWhenTheParametersChange) {
     }
     EXPECT_THAT(log(), Not(HasSubstr("DB Cluster lost"))) << "there was none";
     change(outside + "options#messages#db_storage=off\n" + link);
-    EXPECT_TRUE(wait_until([&] { return access.was_left(); }));
+    EXPECT_TRUE(wait_until([&] { return access.was_left(); })) << log();
 }
 
 TEST_F(HubTest, ForwardsWhileItHasNoDescriptorLeftForAnythingNew) {

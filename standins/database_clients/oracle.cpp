@@ -397,7 +397,10 @@ int OCISessionBegin(OCISvcCtx* service, OCIError* error, OCISession* session, ui
 
 int OCISessionEnd(OCISvcCtx* service, OCIError*, OCISession* session, uint32_t) {
     if (!session_of(service) || service->session != session) return OCI_INVALID_HANDLE;
-    if (session->temporary_lobs) abort();  // they would fill the database while the session lasts
+    if (session->temporary_lobs) {  // they would fill the database while the session lasts
+        fputs("temporary large objects are left\n", stderr);
+        abort();
+    }
     session->begun.reset();
     return OCI_SUCCESS;
 }
