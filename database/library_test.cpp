@@ -194,64 +194,48 @@ struct Daemon : DatabaseTest {
     void TestBody() override {}
     // Its last row is on its way when the process ends, and closes the database.
     static void live(int stored) {
-        alarm(60);
         static auto* const daemon = new Daemon;
         const int handle = daemon->open();
         daemon->start_answering(0, [stored](ScriptedWorker& worker, const Received& request) {
-            const bool is_open = request.id() != MSG_OPENDB;
-            if (request.id() == MSG_EXECSQL) write(stored, "!", 1);
-            worker.send(Reply(is_open ? MSG_SQLEXECUTED : MSG_DBOPENED, request.request()));
+            const bool opens = request.id() == MSG_OPENDB;
+            if (!opens) write(stored, "!", 1);
+            worker.send(Reply(opens ? MSG_DBOPENED : MSG_SQLEXECUTED, request.request()));
         });
         EXPECT_EQ(daemon->next_event().id, MSG_DBOPENED);
-        static const StaticObject last{[handle] {
+        static const StaticObject last{[handle, process = getpid()] {
+            alarm(60);
             DExecSQL(handle, "the last row");
             DCloseServer(handle);
             DStopTarnwickThread(0);
-            delete daemon;
+            if (getpid() == process) delete daemon;
         }};
+        const pid_t child = fork();
+        if (child == 0) std::exit(1);  // as after an exec that failed
+        int status;
+        waitpid(child, &status, 0);
+        daemon->loop.poll(0);
+        const bool is_harmed = own_server()->processes.unexpected_terminated.getValue() != "0";
+        if (!WIFEXITED(status) || is_harmed) _exit(1);
         std::exit(0);
     }
 };
 
 }  // namespace
 
-TEST(DatabaseCalls, ADaemonStoresItsLastRow) {
-    for (const int options : {WEXITED, WEXITED | WNOWAIT}) {  // a parent that has ended may still be listed
-        int ends[2];
-        ASSERT_EQ(pipe(ends), 0);
-        const pid_t parent = fork();
-        if (parent == 0) {
-            conn_startup();
-            if (daemon(1, 1) == 0) Daemon::live(ends[1]);
-            _exit(1);
-        }
-        siginfo_t end;
-        EXPECT_EQ(waitid(P_PID, id_t(parent), &end, options), 0);
-        close(ends[1]);
-        char row;
-        EXPECT_EQ(read(ends[0], &row, 1), 1);
-        close(ends[0]);
+TEST(DatabaseCalls, ADaemonStoresItsLastRowAndItsChildrenLeaveItAlone) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t parent = fork();
+    if (parent == 0) {
+        conn_startup();
+        if (daemon(1, 1) == 0) Daemon::live(ends[1]);
+        _exit(1);
     }
-}
-
-// As after an exec that failed.
-TEST_F(DatabaseTest, AForkedChildLeavesItsParentsDatabaseAlone) {
-    const int handle = open();
-    ScriptedWorker worker = open_worker();
-    EXPECT_EQ(next_event().id, MSG_DBOPENED);
-    DExecSQL(handle, "1");
-    DCloseServer(handle);
-    const auto leave = [] {
-        alarm(60);
-        static const StaticObject last{[] {
-            DStopTarnwickThread(0);
-            _exit(0);
-        }};
-        std::exit(1);
-    };
-    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
-    loop.poll(0);
-    EXPECT_EQ(own_server()->processes.unexpected_terminated.getValue(), "0");
+    waitpid(parent, nullptr, 0);
+    close(ends[1]);
+    char row;
+    EXPECT_EQ(read(ends[0], &row, 1), 1);
+    close(ends[0]);
 }
 
 TEST(DatabaseCalls, BeginTheirIdsAnewBeforeTheyLookLikeFailures) {

@@ -10,6 +10,7 @@
 
 #include "connection/events/requests.h"
 #include "connection/handles.h"
+#include "connection/new_child.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
@@ -161,6 +162,7 @@ void ConnLib::Print() {
 // ---- polling ------------------------------------------------------------------------------------
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
+    is_new_child = false;
     if (scan.timeout < 0) scan.timeout = 100;
     const Polling here(polls, scan);
     const bool is_networking = !networked_ || on_network_thread();

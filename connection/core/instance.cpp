@@ -1,13 +1,12 @@
 // Starting an instance, finding the current one, and ending it.
-#include <poll.h>
-#include <sys/syscall.h>
-#include <unistd.h>
+#include <pthread.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <utility>
 
 #include "connection/core/engine.h"
+#include "connection/new_child.h"
 #include "connection/of_this_thread.h"
 #include "foundation/text/names.h"
 
@@ -27,28 +26,21 @@ struct ThreadEnd {
     ~ThreadEnd() { bind(nullptr); }
 };
 
-// Also false for one whose end nobody has asked for yet, if the system can tell.
-bool is_running(pid_t process) {
-    pollfd end{static_cast<int>(syscall(SYS_pidfd_open, process, 0)), POLLIN, 0};
-    const bool has_ended = poll(&end, 1, 0) > 0;
-    close(end.fd);
-    return !has_ended && getpgid(process) >= 0;
-}
+const int told_of_forks = pthread_atfork(nullptr, nullptr, [] { is_new_child = true; });
 
-// Static objects, which end later, may still poll. Those of a forked child may not while its parent lives:
-// they would take its input.
+// Static objects, which end later, may still poll. Those of a child that never did may not: they would take
+// its parent's input.
 struct Exit {
-    pid_t process = 0;  // the one that joined
     ~Exit() {
-        if (getpid() != process && is_running(process)) thread_instance = global_instance = nullptr;
+        if (is_new_child) thread_instance = global_instance = nullptr;
     }
 };
 
 // Until ConnCleanup, or the thread's end.
 void join(ConnLib* lib) {
     of_this_thread<ThreadEnd>();
-    thread_local Exit exit;
-    exit.process = getpid();
+    thread_local const Exit exit;
+    is_new_child = false;
     bind(lib);
 }
 

@@ -12,6 +12,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "connection/new_child.h"
+
 namespace quorvane {
 
 namespace {
@@ -167,8 +169,7 @@ int ChildProcess::ask_to_end() {
     const auto send = [this](int signal) {
         return syscall(SYS_pidfd_send_signal, process_->fd(), signal, nullptr, 0) == 0 ? 0 : errno;
     };
-    const bool is_ours = ConnGetInstance(nullptr) == CONN_SUCCESS;  // not a forked child's
-    if (!process_ || !is_ours) return ESRCH;
+    if (!process_ || is_new_child) return ESRCH;
     const int refused = send(SIGTERM);
     if (refused && refused != ESRCH) send(SIGKILL);
     send(SIGCONT);  // one that is stopped would keep its locks in the database
