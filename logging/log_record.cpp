@@ -95,9 +95,9 @@ struct Unpacker {
     }
 };
 
-// It has several names.
-bool names_shift_jis(const std::string& code_page) {
-    constexpr const char* names[] = {"jis", "932", "31j"};
+// Each has several names.
+bool is_shift_jis_or_gbk(const std::string& code_page) {
+    constexpr const char* names[] = {"jis", "932", "31j", "gb", "936"};
     return std::any_of(std::begin(names), std::end(names),
                        [&](const char* name) { return safe_stristr(code_page.c_str(), name); });
 }
@@ -116,9 +116,9 @@ void log_copy_text(char* to, size_t size, std::string_view text) {
 void log_blank_controls(char* text, size_t length) {
     std::replace_if(
         text, text + length, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
-    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. In Shift-JIS, C2 ends many letters.
-    static const bool is_shift_jis = names_shift_jis(GStringTranscoder::DetermineLocalCodePage());
-    if (is_shift_jis) return;
+    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. Elsewhere letters have these bytes.
+    static const bool are_letters = is_shift_jis_or_gbk(GStringTranscoder::DetermineLocalCodePage());
+    if (are_letters) return;
     for (char* end = text + length; (text = std::find(text, end, '\xC2')) != end; text++)
         if (end - text > 1 && text[1] >= '\x84' && text[1] <= '\x9F') text[0] = text[1] = ' ';
 }
