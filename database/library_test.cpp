@@ -196,18 +196,21 @@ struct Daemon : DatabaseTest {
     static void live(int stored) {
         static auto* const daemon = new Daemon;
         const int handle = daemon->open();
-        daemon->start_answering(0, [stored](ScriptedWorker& worker, const Received& request) {
-            const bool opens = request.id() == MSG_OPENDB;
-            if (!opens) write(stored, "!", 1);
-            worker.send(Reply(opens ? MSG_DBOPENED : MSG_SQLEXECUTED, request.request()));
-        });
+        static auto* const worker = new ScriptedWorker(daemon->open_worker());
         EXPECT_EQ(daemon->next_event().id, MSG_DBOPENED);
-        static const StaticObject last{[handle, process = getpid()] {
+        static const StaticObject last{[handle, stored, process = getpid()] {
             alarm(60);
-            DExecSQL(handle, "the last row");
+            const int row = DExecSQL(handle, "the last row");
             DCloseServer(handle);
-            DStopTarnwickThread(0);
-            if (getpid() == process) delete daemon;
+            {
+                const Timer answer =
+                    daemon->loop.after(0, [row] { worker->send(Reply(MSG_SQLEXECUTED, row)); });
+                DStopTarnwickThread(0);
+            }
+            if (getpid() != process) return;
+            if (worker->take().request() == row) write(stored, "!", 1);
+            delete worker;
+            delete daemon;
         }};
         const pid_t child = fork();
         if (child == 0) std::exit(1);  // as after an exec that failed

@@ -105,6 +105,7 @@ int DInitTarnwickThread(TLogServerHandle log, const TKVList* options) {
 }
 
 // What was asked before a handle's close. A worker that takes too long for it is stopped by its own deadline.
+// There is no instance after ConnCleanup, nor in a forked child that ends.
 static void finish_closed_handles() {
     while (serving && ConnGetInstance(nullptr) == CONN_SUCCESS && Loop::current() &&
            serving->server.is_finishing() && std::chrono::steady_clock::now() < end_deadline())

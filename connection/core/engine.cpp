@@ -10,7 +10,6 @@
 
 #include "connection/events/requests.h"
 #include "connection/handles.h"
-#include "connection/new_child.h"
 #include "connection/transport/fd_port.h"
 
 namespace quorvane {
@@ -162,7 +161,7 @@ void ConnLib::Print() {
 // ---- polling ------------------------------------------------------------------------------------
 
 int ConnLib::Poll(PORT_SCAN_ARGS& scan) {
-    is_new_child = false;
+    polled_after.store(forks, std::memory_order_relaxed);
     if (scan.timeout < 0) scan.timeout = 100;
     const Polling here(polls, scan);
     const bool is_networking = !networked_ || on_network_thread();

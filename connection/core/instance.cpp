@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "connection/core/engine.h"
-#include "connection/new_child.h"
+#include "connection/forks.h"
 #include "connection/of_this_thread.h"
 #include "foundation/text/names.h"
 
@@ -26,21 +26,27 @@ struct ThreadEnd {
     ~ThreadEnd() { bind(nullptr); }
 };
 
-const int told_of_forks = pthread_atfork(nullptr, nullptr, [] { is_new_child = true; });
+bool is_parents(const ConnLib* lib) {
+    return lib && lib->polled_after != forks;
+}
 
-// Static objects, which end later, may still poll. Those of a child that never did may not: they would take
-// its parent's input.
-struct Exit {
-    ~Exit() {
-        if (is_new_child) thread_instance = global_instance = nullptr;
+// Static objects, which end later, may still poll. Those of a child may not, unless it has polled that
+// instance itself: they would take its parent's input.
+struct ChildExit {
+    ~ChildExit() {
+        if (is_parents(thread_instance)) thread_instance = nullptr;
+        if (is_parents(global_instance)) global_instance = nullptr;
     }
 };
+
+const int told_of_forks = pthread_atfork(nullptr, nullptr, [] {
+    ++forks;
+    thread_local const ChildExit exit;
+});
 
 // Until ConnCleanup, or the thread's end.
 void join(ConnLib* lib) {
     of_this_thread<ThreadEnd>();
-    thread_local const Exit exit;
-    is_new_child = false;
     bind(lib);
 }
 

@@ -12,8 +12,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "connection/new_child.h"
-
 namespace quorvane {
 
 namespace {
@@ -162,14 +160,14 @@ bool ChildProcess::is_running() const {
 bool ChildProcess::has_ended(int milliseconds) const {
     if (!process_) return true;
     pollfd end{process_->fd(), POLLIN, 0};
-    return poll(&end, 1, milliseconds) > 0;
+    return poll(&end, 1, is_ours() ? milliseconds : 0) > 0;
 }
 
 int ChildProcess::ask_to_end() {
     const auto send = [this](int signal) {
         return syscall(SYS_pidfd_send_signal, process_->fd(), signal, nullptr, 0) == 0 ? 0 : errno;
     };
-    if (!process_ || is_new_child) return ESRCH;
+    if (!process_ || !is_ours()) return ESRCH;
     const int refused = send(SIGTERM);
     if (refused && refused != ESRCH) send(SIGKILL);
     send(SIGCONT);  // one that is stopped would keep its locks in the database

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "connection/connlib.h"
+#include "connection/forks.h"
 
 namespace quorvane {
 
@@ -56,8 +57,10 @@ private:
     ChildProcess(Listener& listener, int id, int output, int process);
     void read_output(int rounds);
     void read_end();
+    bool is_ours() const { return started_after_ == forks; }  // not a parent's, who waits for it and ends it
 
     Listener& listener_;
+    const int started_after_ = forks;
     const int id_;
     std::string line_;                 // printed, without its end yet
     std::unique_ptr<Watched> output_;  // null once all is read
