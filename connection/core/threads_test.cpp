@@ -152,10 +152,13 @@ protected:
     void SetUp() override { start(CONN_PROVIDER_DEFAULT, CONN_MULTI_THREADED); }
     void TearDown() override { end(); }
 
-    // A connection's callback, again and again until it is closed.
+    // A connection's callback, again and again until it is closed. With data, which have to be told at once:
+    // else events would pile up while another thread is inside the callback.
     static void call(CONN_HANDLE* handle) {
+        const int nothing = 0;
         CONN_EVENT event{};
         event.event = CONN_EVENT_TIMER;
+        event.data = &nothing;
         while (ConnDispatchEvent(handle, &event) == CONN_SUCCESS) {
         }
     }
@@ -634,7 +637,7 @@ TEST_F(OneInstance, TellsWhatOnlyTheApplicationUnderstandsBeforeItReturns) {
     calls = told = 0;
     CONN_HANDLE* const handle = serve(raw, [](CONN_EVENT* event) {
         if (event->event != CONN_EVENT_TIMER) return 0;
-        if (event->data) told = *static_cast<const int*>(event->data);
+        if (const int number = *static_cast<const int*>(event->data)) told = number;
         is_called = true;
         ConnSleep(1);
         ++calls;
