@@ -1,7 +1,7 @@
 // The application's own object at Kestrin, the configuration service, with its options. It follows all
 // changes, also after Kestrin has restarted or its backup has taken over. When Kestrin hangs, its thread
 // stands still: for a minute if it was just asked, and then for a tenth of the time, or more while it has no
-// object yet.
+// object yet. So a change may be heard ten minutes late.
 //
 // A program has one at a time, on the thread that polls the connection library, and before its ConnCleanup.
 #pragma once
