@@ -116,7 +116,8 @@ void log_copy_text(char* to, size_t size, std::string_view text) {
 void log_blank_controls(char* text, size_t length) {
     std::replace_if(
         text, text + length, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
-    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. Elsewhere letters have these bytes.
+    // In UTF-8, U+0084 to U+009F: terminals take U+009B for ESC [, too. Letters of Shift-JIS
+    // and GBK have such bytes.
     static const bool are_letters = is_shift_jis_or_gbk(GStringTranscoder::DetermineLocalCodePage());
     if (are_letters) return;
     for (char* end = text + length; (text = std::find(text, end, '\xC2')) != end; text++)

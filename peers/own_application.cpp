@@ -86,8 +86,9 @@ void OwnApplication::follow() {
     if (!error) error = read();
     if (!error) return;  // its function may have ended this object
     const int waited = static_cast<int>(g_clock64() - begin);
-    // The first long wait counts as a short one: the other of a pair may be well, and one that hangs lets
-    // nobody connect again. Who has no object yet needs one soon.
+    // Nine tenths of the time are for the application. But the first long wait counts as ten seconds: the
+    // next look mostly finds the other Kestrin of a pair, or fails within that time. Who has no object yet
+    // needs one soon.
     const int most = object_ ? std::max(longest_wait_, 10'000) : 10'000;
     longest_wait_ = std::max(longest_wait_, waited);
     lose(error, pause_time + 9 * std::min(waited, most));

@@ -98,7 +98,7 @@ public:
     CONNLIB_STATISTICS stat{};
     int threads = 0;  // that are bound to the instance
     int entered = 0;  // public calls that are inside it
-    std::atomic<int> polled_after = forks.load();  // so many forks; or made after them
+    std::atomic<int> polled_after = forks.load();  // the number when it was polled last, or made
     // Levels of the lock that the calling thread holds since ConnQueryConnection.
     static inline thread_local int queries = 0;
     int64_t now = 0;                     // g_clock64 when the present pass began
